@@ -1,0 +1,23 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/root_object.h"
+
+namespace roz {
+
+struct GpuPageSlotPool {
+  u32 freeSlots[1024] = {}, freeCount = 0, usedSlots[1024] = {}, usedCount = 0;
+  VideoResource* page = nullptr;
+};  // filled by its owner
+
+// Words of one page that the GPU can write.
+struct GpuPageSlot {
+  bool acquired = false;
+  VideoResource* page = nullptr;
+  u32 value = 0;
+  Result Acquire(VideoDevice*);
+};
+
+u32 ClassifyGuid(const Guid&);  // 1, 2 or 0
+
+}  // namespace roz

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "platform/types.h"
+
+namespace roz {
+
+class AllocationHandles {
+ public:
+  virtual ~AllocationHandles() = default;
+  virtual u32 GetHandleCount() const = 0;
+  virtual u32 GetHandle(u32 index) const = 0;
+};
+
+}  // namespace roz

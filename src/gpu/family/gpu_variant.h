@@ -1,0 +1,36 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/settings/setting_ids.h"
+
+namespace roz {
+
+bool UsesComputePasses(const DeviceShell&, SettingId);
+
+enum class GpuVariant : u8 {
+  k110a,
+  k110b,
+  k110c,
+  k120a,
+  k120b,
+  k125a,
+  k125b,
+  k130a,
+  k130b,
+  k130c,
+  k135a,
+  k135b,
+  k135c,
+  k141a,
+  k141b,
+  k142a,
+  k142b,
+  k143a,
+  k143b,
+  k143c,
+  k146
+};
+
+bool ChooseGpuVariant(u32 familyId, u32 revisionId, GpuVariant* out);  // false: no such GPU
+
+}  // namespace roz

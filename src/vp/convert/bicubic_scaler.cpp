@@ -1,0 +1,50 @@
+#include "vp/convert/bicubic_scaler.h"
+
+#include "core/first_form.h"
+#include "core/root_object.h"
+
+namespace roz {
+
+void BicubicScaler::ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
+
+Result BicubicScaler::ScalePlane(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                                 const FloatRect& toRect, const FloatRect& fromRect,
+                                 const BlitParams&) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+Result BicubicScaler::ScalePlanes(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
+                                  const FloatRect& toRect, const FloatRect& fromRect,
+                                  const BlitParams&) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+Result BicubicScaler::WeaveFields(VideoDevice*, SurfaceBase* to, SurfaceBase* first,
+                                  SurfaceBase* second, const FloatRect& toRect,
+                                  const FloatRect& fromRect) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+Result BicubicScaler::FillRect(VideoDevice*, SurfaceBase*, const FloatRect&, u32 value) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+Result BicubicScaler::ScaleToRgb(VideoDevice*, VideoResource* to, VideoResource* from,
+                                 const FloatRect& toRect, const FloatRect& fromRect,
+                                 const BlitParams&) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+Result BicubicScaler::RunPcomStage(VideoDevice*, VideoResource* to, VideoResource* from,
+                                   const FloatRect& toRect, const FloatRect& fromRect,
+                                   const BlitParams&) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
+}  // namespace roz

@@ -1,0 +1,9 @@
+#include "vp/enhance/denoise_strength_estimator.h"
+
+#include "core/first_form.h"
+
+namespace roz {
+
+void DenoiseStrengthEstimator::ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
+
+}  // namespace roz

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/root_object.h"
+
+namespace roz {
+
+class DenoiseStrengthEstimator : public RootObject {
+ public:
+  void ReleaseResources(VideoDevice*);
+};
+
+}  // namespace roz

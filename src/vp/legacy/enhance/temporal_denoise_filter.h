@@ -1,0 +1,9 @@
+#pragma once
+
+#include "core/root_object.h"
+
+namespace roz {
+
+class TemporalDenoiseFilter : public RootObject {};
+
+}  // namespace roz
