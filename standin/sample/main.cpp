@@ -17,6 +17,7 @@ struct Road {
 
 constexpr Road kRoads[] = {
     {"attach", RunAttachRoad},
+    {"dispatcher", RunDispatcherRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -8,4 +8,7 @@ namespace roz {
 // The library answers its host's first call.
 bool RunAttachRoad(void* library);
 
+// The command dispatcher answers levels and clocks for a stream, and refuses wrong calls.
+bool RunDispatcherRoad(void* library);
+
 }  // namespace roz
