@@ -1,11 +1,11 @@
 #include "capability/afs/debug_print.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <regex>
 #include <sstream>
 #include <string>
 
@@ -53,10 +53,9 @@ TEST_F(DebugPrint, GoesWhereItIsAskedTo) {
   AFSDebugPrint("both\n");
   const std::string shown = testing::internal::GetCapturedStderr();
   const std::string written = ReadFile();
-  EXPECT_TRUE(std::regex_match(written, std::regex("<<\\[TIME\\] \\d+\\.\\d{3}s \\[THREAD\\] "
-                                                   "[0-9a-f]{4,} \\[PID\\] [0-9a-f]{4,}>>    "
-                                                   "100% of file and 1\n<<.*>>    both\n")))
-      << written;
+  EXPECT_THAT(written, testing::MatchesRegex(
+                           "<<\\[TIME\\] [0-9]+\\.[0-9]{3}s \\[THREAD\\] [0-9a-f]{4,} "
+                           "\\[PID\\] [0-9a-f]{4,}>>    100% of file and 1\n<<.*>>    both\n"));
   EXPECT_TRUE(written.ends_with(shown) && shown.ends_with("    both\n")) << shown;
 }
 
