@@ -7,7 +7,9 @@ namespace roz::shader_tables {
 namespace {
 
 constexpr u32 kNoOperation = 0xBF800000, kEndOfProgram = 0xBF810000;
-constexpr u32 kStoredFormat = 4;  // the export format that the programs are stored with
+
+// The export formats that programs are stored with. Those with eight targets are never patched.
+constexpr u32 kStoredFormat = 4, kStoredFormatOfEight = 9;
 
 // Channels that are exported, and the instruction that first packs two of them into one register:
 // its number in the one-word and in the two-word encoding.
@@ -67,8 +69,8 @@ constexpr std::array<u32, kWords> MakeExport(u32 target, u32 format) {
 }
 
 template <u32 kWords, u32 kTargets>
-constexpr auto MakeExportVariants() {
-  std::array<u32, kTargets * kExportFormatCount * kWords> variants{};
+constexpr ExportVariants<kWords, kTargets> MakeExportVariants() {
+  ExportVariants<kWords, kTargets> variants{};
   u32* to = variants.data();
   for (u32 target = 0; target < kTargets; ++target)
     for (u32 format = 0; format < kExportFormatCount; ++format)
@@ -81,16 +83,17 @@ constexpr std::array<u8, kBytes> MakeProgramImage(ExportForm form) {
   std::array<u32, kBytes / 4> words;
   words.fill(kNoOperation);
   words.back() = kEndOfProgram;
+  const u32 format = form.targets == kMaxTargets ? kStoredFormatOfEight : kStoredFormat;
   for (u32 target = 0; target < form.targets; ++target) {
     u32 site = GetExportSite(words.size(), kExportWords, form.gap, target);
-    for (u32 word : MakeExport<kExportWords>(target, kStoredFormat)) words[site++] = word;
+    for (u32 word : MakeExport<kExportWords>(target, format)) words[site++] = word;
   }
   return std::bit_cast<std::array<u8, kBytes>>(words);
 }
 
 template <u32 kBytes, u32 kExportWords, u32 kForms>
-constexpr auto MakePixelImages() {
-  std::array<std::array<u8, kBytes>, kForms> images{};
+constexpr PixelImages<kBytes, kForms> MakePixelImages() {
+  PixelImages<kBytes, kForms> images{};
   for (u32 i = 0; i < kForms; ++i)
     images[i] = MakeProgramImage<kBytes, kExportWords>(kExportForms[i]);
   return images;
@@ -100,19 +103,15 @@ constexpr auto MakePixelImages() {
 
 alignas(u32) constinit const std::array<u8, kLargestProgram> kPlainImage =
     MakeProgramImage<kLargestProgram>({.targets = 0});
-
+alignas(u32) constinit const PixelImages<kLargestPixelProgram, kExportFormCount> kPixelImages =
+    MakePixelImages<kLargestPixelProgram, kShortExport, kExportFormCount>();
 alignas(u32) constinit const
-    std::array<std::array<u8, kLargestPixelProgram>, kExportFormCount> kPixelImages =
-        MakePixelImages<kLargestPixelProgram, kShortExport, kExportFormCount>();
-
-alignas(u32) constinit const
-    std::array<std::array<u8, kLargestLongPixelProgram>, kLongExportFormCount> kLongPixelImages =
+    PixelImages<kLargestLongPixelProgram, kLongExportFormCount> kLongPixelImages =
         MakePixelImages<kLargestLongPixelProgram, kLongExport, kLongExportFormCount>();
 
-constinit const std::array<u32, kMaxTargets* kExportFormatCount* kShortExport> kExportVariants =
+constinit const ExportVariants<kShortExport, kMaxTargets> kExportVariants =
     MakeExportVariants<kShortExport, kMaxTargets>();
-
-constinit const std::array<u32, kMaxLongTargets* kExportFormatCount* kLongExport>
-    kLongExportVariants = MakeExportVariants<kLongExport, kMaxLongTargets>();
+constinit const ExportVariants<kLongExport, kMaxLongTargets> kLongExportVariants =
+    MakeExportVariants<kLongExport, kMaxLongTargets>();
 
 }  // namespace roz::shader_tables

@@ -28,15 +28,19 @@ inline constexpr ExportForm kExportForms[] = {{1, 2}, {2, 2}, {3, 2}, {3, 1},
 inline constexpr u32 kExportFormCount = std::size(kExportForms);
 inline constexpr u32 kLongExportFormCount = 5;  // the first five: no more than three targets
 
+template <u32 kBytes, u32 kForms>
+using PixelImages = std::array<std::array<u8, kBytes>, kForms>;
+
 extern const std::array<u8, kLargestProgram> kPlainImage;
-extern const std::array<std::array<u8, kLargestPixelProgram>, kExportFormCount> kPixelImages;
-extern const std::array<std::array<u8, kLargestLongPixelProgram>, kLongExportFormCount>
-    kLongPixelImages;
+extern const PixelImages<kLargestPixelProgram, kExportFormCount> kPixelImages;
+extern const PixelImages<kLargestLongPixelProgram, kLongExportFormCount> kLongPixelImages;
 
 // For each target ten sequences, one for each export format.
-extern const std::array<u32, kMaxTargets * kExportFormatCount * kShortExport> kExportVariants;
-extern const std::array<u32, kMaxLongTargets * kExportFormatCount * kLongExport>
-    kLongExportVariants;
+template <u32 kWords, u32 kTargets>
+using ExportVariants = std::array<u32, kTargets * kExportFormatCount * kWords>;
+
+extern const ExportVariants<kShortExport, kMaxTargets> kExportVariants;
+extern const ExportVariants<kLongExport, kMaxLongTargets> kLongExportVariants;
 
 constexpr u32 GetExportSite(u32 programWords, u32 exportWords, u32 gap, u32 target) {
   u32 fromEnd = 1 + exportWords * (target + 1);

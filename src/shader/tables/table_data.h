@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <span>
 
 #include "shader/engine/shader_registers.h"
@@ -84,10 +86,18 @@ constexpr u32 GetProgramOwner(u32 operation) {
   return operation;
 }
 
+// The compiler refuses an operation without a row.
 constexpr const GraphicsRow& FindGraphicsRow(u32 operation) {
   const GraphicsRow* row = kGraphicsRows;
   while (row->operation != operation) ++row;
   return *row;
+}
+
+// Index of the operation's own program, or the number of rows.
+constexpr size_t FindProgram(std::span<const PixelRow> rows, u32 operation) {
+  size_t i = 0;
+  while (i < rows.size() && rows[i].operation != operation) ++i;
+  return i;
 }
 
 struct TableTraits {
@@ -107,15 +117,15 @@ class TableData {
     for (size_t i = 0; i < vertexRows.size(); ++i)
       Build(vertex_[i], static_cast<VertexProgram>(i), vertexRows[i]);
 
-    for (size_t i = 0; i < pixelRows.size(); ++i) {
-      Build(pixel_[i], pixelRows[i], traits);
-      table.records[pixelRows[i].operation].pixel = &pixel_[i].stage;
-    }
+    for (size_t i = 0; i < pixelRows.size(); ++i) Build(pixel_[i], pixelRows[i], traits);
     for (const GraphicsRow& row : kGraphicsRows) {
+      size_t program = FindProgram(pixelRows, row.operation);
+      if (program == pixelRows.size())
+        program = FindProgram(pixelRows, GetProgramOwner(row.operation));
+      if (program == pixelRows.size()) continue;
       ShaderRecord& record = table.records[row.operation];
-      if (record.pixel == nullptr)
-        record.pixel = table.records[GetProgramOwner(row.operation)].pixel;
-      if (record.pixel != nullptr) record.vertex = &vertex_[row.vertex].stage;
+      record.vertex = &vertex_[row.vertex].stage;
+      record.pixel = &pixel_[program].stage;
     }
 
     for (size_t i = 0; i < computeRows.size(); ++i) {
