@@ -94,6 +94,8 @@ bool VideoDevice::IsHostStateBit6() {
   return {};
 }
 
+Result VideoDevice::SetHostFlag(bool on) { return kResultOk; }
+
 bool VideoDevice::IsHostFlagOn() {
   ROZ_FIRST_FORM();
   return {};

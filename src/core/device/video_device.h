@@ -67,6 +67,7 @@ class VideoDevice : public SlotTableBase {
   virtual bool HasHostState3();  // exclusive mode; stereo
   virtual bool IsHostStateBit6();
   virtual bool IsHostFlagOn();
+  virtual Result SetHostFlag(bool on);  // nothing where the host has no such flag
   virtual bool IsReservedStateOn();
   virtual bool IsReservedState2On();
   virtual bool UsesVcopClocks() = 0;

@@ -27,7 +27,7 @@ void KeepIfSet(Callback HostCallbacks9::*entry, const HostCallbacks9& host) {
 
 // Stands in the host's own table for one of its overlay callbacks.
 template <u32 index>
-u32 ForwardOverlayCall(HostDevice device, HostOverlayBlock* block) {
+u32 ForwardOverlayCall(HostDevice device, void* block) {
   const OverlayCall call = captured.*kOverlayEntries[index];
   return call != nullptr ? call(device, block) : kHostNotImplemented;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/guid.h"
 #include "platform/types.h"
 
 // What the host's Direct3D 9 driver and the library hand each other. Sizes and places are fixed.
@@ -108,8 +109,49 @@ struct HostContextEntries {
 };
 static_assert(sizeof(HostContextEntries) == 56);
 
-struct HostComposeRequest;
-struct HostOverlayBlock;
+struct HostComposeRequest {
+  u32 size = sizeof(HostComposeRequest), word4 = 0;
+  u32 handles[2] = {}, words16[2] = {}, thirdHandle = 0;
+  i32 rects[3][4] = {};
+  u32 word76 = 0;
+};
+static_assert(sizeof(HostComposeRequest) == 80);
+
+struct HostRect {
+  i32 left = 0, top = 0, right = 0, bottom = 0;
+  bool operator==(const HostRect&) const = default;
+};
+
+// How an overlay surface is to be shown; goes to the host and to the kernel driver.
+struct OverlayPrivateBlock {
+  u32 size = sizeof(OverlayPrivateBlock);
+  u32 sourceKey[3] = {}, targetKey[3] = {};  // enabled, high, low
+  u32 formatCode = 0, width = 0, height = 0, pitch = 0, requestFlags = 0, surfaceFlags = 0;
+  u32 words52[3] = {};
+};
+static_assert(sizeof(OverlayPrivateBlock) == 64);
+
+struct HostOverlayCreate {
+  u32 presentSource = 0, allocation = 0;
+  HostRect target, source;
+  const OverlayPrivateBlock* state = nullptr;
+  u32 stateBytes = sizeof(OverlayPrivateBlock);
+  u32 overlay = 0;  // out
+};
+struct HostOverlayUpdate {
+  u32 overlay = 0, allocation = 0;
+  HostRect target, source;
+  const OverlayPrivateBlock* state = nullptr;
+  u32 stateBytes = sizeof(OverlayPrivateBlock);
+};
+struct HostOverlayFlip {
+  u32 overlay = 0, allocation = 0;
+  const OverlayPrivateBlock* state = nullptr;
+  u32 stateBytes = sizeof(OverlayPrivateBlock);
+};
+struct HostOverlayDestroy {
+  u32 overlay = 0;
+};
 
 // --- Callbacks of the host. A missing one is null; 120 as an answer means "not implemented".
 
@@ -138,7 +180,7 @@ enum HostResourceQuery : u32 {
 enum HostStateQuery : u32 { kHostStateOne = 1, kHostStateBlock = 2, kHostStateThree = 3 };
 
 struct HostCallbacks9 {
-  using OverlayCall = u32 (*)(HostDevice, HostOverlayBlock*);
+  using OverlayCall = u32 (*)(HostDevice, void* block);
 
   u32 size;
   const void* unused04;
@@ -190,11 +232,55 @@ static_assert(sizeof(HostCallbacks9) == 208);
 
 // --- The library's functions for the host
 
-struct D3DDDIARG_CREATERESOURCE;
-struct D3DDDIARG_LOCK;
-struct HostFillArguments;
-struct HostBltArguments;
-struct VideoCapsRequest;
+struct D3DDDIARG_CREATERESOURCE {
+  u32 format, pool, words8[2];
+  const void* surfaces;
+  u32 surfaceCount, words24[5], runtimeResource;  // runtimeResource: not 0 for the application's
+  u32 flags, word52;
+};
+static_assert(sizeof(D3DDDIARG_CREATERESOURCE) == 56);
+
+enum ResourceFlags : u32 {
+  kResourceDecodeTarget = 0x200000,
+  kResourceCompressedBuffer = 0x400000,
+  kResourceProcessorTarget = 0x800000,
+  kResourceOverlay = 0x4000000
+};
+
+struct D3DDDIARG_LOCK {
+  u32 resource, subResource, area[6];
+  void* data;  // out
+  u32 pitch;   // out
+  u32 word40, flags;
+};
+static_assert(sizeof(D3DDDIARG_LOCK) == 48);
+
+struct HostFillArguments {
+  u32 size;
+  const i32* rect;  // left, top, right, bottom
+  u32 hostResource, subResource, color;
+};
+
+struct HostBltArguments {
+  u32 size;
+  i32 fromRect[4];
+  VideoResource* from;
+  i32 toRect[4];
+  VideoResource* to;
+  u32 colorMatrix;  // 1 to 4; others: by the size of the picture
+};
+
+struct HostRequestStatus {
+  u32 word0;
+  HResult status;
+};
+
+struct VideoCapsRequest {
+  u32 type;
+  const void* in;
+  void* out;
+  u32 outBytes;
+};
 
 struct AdapterInformationHolder {  // third argument of createDeviceShell
   u32 words[2];
@@ -219,13 +305,109 @@ struct LibraryFunctions9 {
   u32 (*noOperation)(void*, void*, void*);
   void (*getSupportedEvents)(VideoDevice*, u32* list);  // count, then kinds
   void (*notifyHostEvent)(VideoDevice*, u32 kind, const void* data);
-  u32 (*colorFill)(VideoDevice*, const HostFillArguments*, u32* output);  // 1: left to the host
-  u32 (*blt)(VideoDevice*, const HostBltArguments*, u32* output);         // 1: left to the host
+  u32 (*colorFill)(VideoDevice*, const HostFillArguments*, HostRequestStatus*);  // 1: not done
+  u32 (*blt)(VideoDevice*, const HostBltArguments*, HostRequestStatus*);         // 1: not done
   u32 (*accept)(void*, void*, void*);
   void (*queryEscapeAdapterValue)(VideoDevice*, const u32* in, u32* out);
   void (*setResourceAllocationSize)(VideoDevice*, VideoResource*, u32 bytes);
   const void* reserved[8];
 };
 static_assert(sizeof(LibraryFunctions9) == 112);
+
+// --- Entries that the library writes into the host's device-function table
+
+struct D3DDDI_VIDEODESC {
+  u32 width, height, sampleFormat, format, inputRate[2], outputRate[2], words32[2];
+};
+static_assert(sizeof(D3DDDI_VIDEODESC) == 40);
+
+struct DxvaDecodeConfig {
+  Guid guids[3];
+  u32 words[12];
+  u16 tail[2];
+};
+static_assert(sizeof(DxvaDecodeConfig) == 100);
+
+struct D3DDDIARG_CREATEDECODEDEVICE {
+  const Guid* guid;
+  D3DDDI_VIDEODESC video;
+  const DxvaDecodeConfig* config;
+  void* decoder;  // out
+};
+static_assert(sizeof(D3DDDIARG_CREATEDECODEDEVICE) == 52);
+
+struct D3DDDIARG_SETDECODERENDERTARGET {
+  void* decoder;
+  u32 hostResource, subResource;
+};
+
+struct D3DDDIARG_DECODEFRAME {  // begin and end
+  void* decoder;
+};
+
+struct D3DDDI_DECODEBUFFERDESC {
+  u32 hostResource, bufferType, subResource, dataOffset, dataSize;
+  u32 firstMacroblock, macroblockCount, words28[5];
+};
+static_assert(sizeof(D3DDDI_DECODEBUFFERDESC) == 48);
+
+struct D3DDDIARG_DECODEEXECUTE {
+  void* decoder;
+  u32 bufferCount;
+  const D3DDDI_DECODEBUFFERDESC* buffers;
+};
+
+struct DxvaPrivateBuffer {
+  void* data;
+  u32 bytes;
+};
+
+struct D3DDDIARG_DECODEEXTENSIONEXECUTE {
+  void* decoder;
+  u32 function;
+  const DxvaPrivateBuffer* in;
+  DxvaPrivateBuffer* out;
+};
+
+struct D3DDDIARG_CREATEVIDEOPROCESSDEVICE {
+  const Guid* guid;
+  D3DDDI_VIDEODESC video;
+  u32 targetFormat, subStreamCount;
+  void* processor;  // out
+};
+static_assert(sizeof(D3DDDIARG_CREATEVIDEOPROCESSDEVICE) == 56);
+
+struct D3DDDIARG_VIDEOPROCESSENDFRAME {
+  void* processor;
+};
+
+struct D3DDDIARG_SETVIDEOPROCESSRENDERTARGET {
+  void* processor;
+  u32 hostResource, subResource;
+};
+
+struct DxvaVideoSample {
+  i64 start, end;
+  u32 format, flags, hostResource, subResource;
+  i32 source[4], destination[4];
+  u8 palette[16][4];
+  f32 planarAlpha;
+  u32 word132;
+};
+static_assert(sizeof(DxvaVideoSample) == 136);
+
+struct D3DDDIARG_VIDEOPROCESSBLT {
+  i64 targetFrame;
+  void* processor;
+  i32 target[4], constriction[2];
+  u32 streamingFlags;
+  u16 background[4];
+  u32 format, flags;
+  i32 procAmp[4], alpha;  // fixed point
+  i32 filters[12];
+  const DxvaVideoSample* samples;
+  u32 sampleCount;
+};
+static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLT) == 132);
 
 }  // namespace roz

@@ -9,7 +9,7 @@ namespace {
 
 u32 CreateOne(HostDevice, HostAllocationBlock*) { return 1; }
 u32 CreateTwo(HostDevice, HostAllocationBlock*) { return 2; }
-u32 FlipSeven(HostDevice, HostOverlayBlock*) { return 7; }
+u32 FlipSeven(HostDevice, void*) { return 7; }
 u32 SignalFence(HostDevice, u32, u32, const u32*) { return 0; }
 u32 DestroyContext(HostDevice, u32) { return 0; }
 u32 SendEscape(HostDevice, HostEscapeBlock*) { return 0; }
