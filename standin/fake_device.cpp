@@ -289,24 +289,18 @@ FakeResource::~FakeResource() {
 }
 
 Result FakeResource::SetupPlanes(VideoDevice*) {
-  struct Part {
-    SurfaceBase* plane;
-    u64 offset;
-  };
-  constexpr u32 kRowAlignment = 256;
+  constexpr u32 kRowAlignment = 512;  // half a row is still aligned
   GpuFamilyFactory* factory = device_.shell->factory.get();
 
   u64 offset = 0;
   u32 index = 0;
   const auto layouts = GetPlaneLayouts(format);
-  const u32 firstPitch =
-      (width / layouts[0].widthDivisor * layouts[0].bytesPerElement + 2 * kRowAlignment - 1) /
-      (2 * kRowAlignment) * (2 * kRowAlignment);
+  const PlaneLayout& first = layouts[0];
+  const u32 rowBytes = width / first.widthDivisor * first.bytesPerElement;
+  const u32 firstPitch = (rowBytes + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
   for (const PlaneLayout& layout : layouts) {
-    // Half the width in elements of one byte: half the row, as YV12 has it.
-    const u32 pitch = firstPitch * layout.bytesPerElement /
-                      (layouts[0].bytesPerElement * layout.widthDivisor * 1) *
-                      layouts[0].widthDivisor;
+    const u32 pitch = firstPitch * layout.bytesPerElement * first.widthDivisor /
+                      (first.bytesPerElement * layout.widthDivisor);
     for (u32 view = kFrame; view <= kBottomField; ++view) {
       auto& plane = planeSets[view].planes[index];
       if (plane == nullptr) plane = factory->CreateSurfaceBase();

@@ -1,213 +1,221 @@
 #include "platform/os.h"
 
-#include "core/first_form.h"
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <mutex>
+#include <thread>
+
+#include "platform/os_machine.h"
 
 namespace roz {
 
-namespace os {
-struct Timer {};
-
-u64 GetTickMs() {
-  ROZ_FIRST_FORM();
-  return {};
+Machine& GetMachine() {
+  static Machine machine;
+  return machine;
 }
+
+namespace os {
+namespace {
+
+struct PowerRegistration {
+  Guid setting;
+  PowerCallback callback;
+  void* context;
+};
+
+std::mutex powerMutex;
+std::vector<PowerRegistration*> powerRegistrations;
+std::mutex eventMutex;
+
+template <typename Clock>
+u64 SinceEpochMs() {
+  const auto time = Clock::now().time_since_epoch();
+  return u64(std::chrono::duration_cast<std::chrono::milliseconds>(time).count()) +
+         GetMachine().addedMs;
+}
+
+// "C:\log\a.txt" becomes "<temporary folder>log/a.txt".
+std::string ToLocalPath(const char* path) {
+  std::string local = path;
+  if (local.size() < 2 || local[1] != ':') return local;
+  std::replace(local.begin(), local.end(), '\\', '/');
+  local.erase(0, std::min(local.size(), local.find_first_not_of('/', 2)));
+  return GetMachine().temporaryFolder + local;
+}
+
+}  // namespace
+
+u64 GetTickMs() { return SinceEpochMs<std::chrono::steady_clock>(); }
 
 u64 GetCounter() {
-  ROZ_FIRST_FORM();
-  return {};
+  const auto time = std::chrono::steady_clock::now().time_since_epoch();
+  return u64(std::chrono::duration_cast<std::chrono::nanoseconds>(time).count() / 100) +
+         GetMachine().addedMs * 10'000;
 }
 
-u64 GetCounterFrequency() {
-  ROZ_FIRST_FORM();
-  return {};
+u64 GetCounterFrequency() { return 10'000'000; }
+
+u64 GetCurrentTimeMs() { return SinceEpochMs<std::chrono::system_clock>(); }
+
+void Sleep(u32 milliseconds) {
+  if (milliseconds == 0) {
+    std::this_thread::yield();
+  } else if (GetMachine().sleepMovesClock) {
+    AdvanceClock(milliseconds);
+    std::this_thread::yield();
+  } else {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+  }
 }
 
-void Sleep(u32 milliseconds) { ROZ_FIRST_FORM(); }
+u32 GetThreadId() { return u32(syscall(SYS_gettid)); }
 
-u64 GetCurrentTimeMs() {
-  ROZ_FIRST_FORM();
-  return {};
+void SetThreadPriority(i32 priority) {
+  // Without the right to go above normal the thread keeps its priority.
+  setpriority(PRIO_PROCESS, GetThreadId(), -5 * priority);
 }
 
-u32 GetThreadId() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+u32 GetProcessId() { return u32(getpid()); }
 
-u32 GetProcessId() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+std::string GetProcessImagePath() { return GetMachine().imagePath; }
 
-void SetThreadPriority(i32 priority) { ROZ_FIRST_FORM(); }
-
-std::string GetProcessImagePath() {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-std::string GetPackageName() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+std::string GetPackageName() { return GetMachine().packageName; }
 
 bool GetParentProcess(u32* processId, std::string* executable) {
-  ROZ_FIRST_FORM();
-  return {};
+  if (GetMachine().parentExecutable.empty()) return false;
+  *processId = u32(getppid());
+  *executable = GetMachine().parentExecutable;
+  return true;
 }
 
-bool IsWow64() {
-  ROZ_FIRST_FORM();
-  return {};
+bool IsWow64() { return GetMachine().isWow64; }
+
+void GetVersion(u32* major, u32* minor) {
+  *major = GetMachine().versionMajor;
+  *minor = GetMachine().versionMinor;
 }
 
-void GetVersion(u32* major, u32* minor) { ROZ_FIRST_FORM(); }
+bool IsCompositionEnabled() { return GetMachine().isCompositionEnabled; }
 
-bool IsCompositionEnabled() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+void WriteToDebugger(const char* text) { std::fputs(text, stderr); }
 
-std::string GetTemporaryFolder() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+std::string GetTemporaryFolder() { return GetMachine().temporaryFolder; }
 
-std::string GetSystemFolder() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+std::string GetSystemFolder() { return "C:\\Windows\\System32\\"; }
 
 std::FILE* OpenFile(const char* path, const char* mode) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void WriteToDebugger(const char* text) { ROZ_FIRST_FORM(); }
-
-Timer* CreateTimer(TimerCallback, void* context, u32 dueMs, u32 periodMs) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-bool ChangeTimer(Timer*, u32 dueMs, u32 periodMs) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void DeleteTimer(Timer*, bool wait) { ROZ_FIRST_FORM(); }
-
-bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values) {
-  ROZ_FIRST_FORM();
-  return {};
+  return std::fopen(ToLocalPath(path).c_str(), mode);
 }
 
 void* LoadLibrary(const char* path, bool onlySystemFolder) {
-  ROZ_FIRST_FORM();
-  return {};
+  const char* const separator = std::strrchr(path, '\\');
+  const auto found = GetMachine().libraries.find(separator != nullptr ? separator + 1 : path);
+  return found != GetMachine().libraries.end() ? &found->second : nullptr;
 }
 
 void* FindFunction(void* library, const char* name) {
-  ROZ_FIRST_FORM();
-  return {};
+  const auto& functions = *static_cast<std::map<std::string, void*>*>(library);
+  const auto found = functions.find(name);
+  return found != functions.end() ? found->second : nullptr;
 }
 
-void FreeLibrary(void* library) { ROZ_FIRST_FORM(); }
+void FreeLibrary(void* library) {}
+
+bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values) {
+  const auto key = GetMachine().registry.find(path);
+  if (key == GetMachine().registry.end()) return false;
+  *values = key->second;
+  return true;
+}
 
 bool GetDisplay(u32 index, Display* out) {
-  ROZ_FIRST_FORM();
-  return {};
+  if (index >= GetMachine().displays.size()) return false;
+  *out = GetMachine().displays[index];
+  return true;
 }
 
 bool GetDisplayOfWindow(const void* window, Display* out) {
-  ROZ_FIRST_FORM();
-  return {};
+  for (const Display& display : GetMachine().displays) {
+    if (!display.attached) continue;
+    *out = display;
+    return true;
+  }
+  return false;
 }
 
 bool GetPowerStatus(PowerStatus* out) {
-  ROZ_FIRST_FORM();
-  return {};
+  *out = GetMachine().power;
+  return true;
 }
 
-void* RegisterPowerSetting(const Guid& setting, PowerCallback, void* context) {
-  ROZ_FIRST_FORM();
-  return {};
+void* RegisterPowerSetting(const Guid& setting, PowerCallback callback, void* context) {
+  if (!GetMachine().hasPowerNotifications) return nullptr;
+  const std::lock_guard lock(powerMutex);
+  powerRegistrations.push_back(new PowerRegistration{setting, callback, context});
+  return powerRegistrations.back();
 }
 
-void UnregisterPowerSetting(void* registration) { ROZ_FIRST_FORM(); }
+void UnregisterPowerSetting(void* registration) {
+  const std::lock_guard lock(powerMutex);
+  std::erase(powerRegistrations, registration);
+  delete static_cast<PowerRegistration*>(registration);
+}
 
 bool GetActivePowerScheme(Guid* scheme) {
-  ROZ_FIRST_FORM();
-  return {};
+  *scheme = GetMachine().powerScheme;
+  return *scheme != Guid{};
 }
 
 bool ReadPowerSetting(const Guid& scheme, const Guid& subgroup, const Guid& setting, bool onMains,
                       u32* index) {
-  ROZ_FIRST_FORM();
-  return {};
+  for (const Machine::PowerSetting& known : GetMachine().powerSettings) {
+    if (known.subgroup != subgroup || known.setting != setting) continue;
+    *index = onMains ? known.onMains : known.onBattery;
+    return true;
+  }
+  return false;
 }
 
 void* OpenEventLog(const char* source) {
-  ROZ_FIRST_FORM();
-  return {};
+  return GetMachine().hasEventLog ? new std::string(source) : nullptr;
 }
 
-void CloseEventLog(void* log) { ROZ_FIRST_FORM(); }
+void CloseEventLog(void* log) { delete static_cast<std::string*>(log); }
 
 bool ReportEvent(void* log, u32 type, u32 category, u32 eventId, const char* text, const void* data,
                  u32 bytes) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void* MapSharedMemory(const char* name, u32 bytes, bool* existed) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void UnmapSharedMemory(void* memory, u32 bytes) { ROZ_FIRST_FORM(); }
-
-void* OpenNamedMutex(const char* name) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-bool WaitNamedMutex(void* mutex, u32 milliseconds) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void ReleaseNamedMutex(void* mutex) { ROZ_FIRST_FORM(); }
-
-void CloseNamedMutex(void* mutex) { ROZ_FIRST_FORM(); }
-
-i32 OpenSocket(bool datagrams, u32 address, u16 port) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-void CloseSocket(i32 socket) { ROZ_FIRST_FORM(); }
-
-i32 SendToSocket(i32 socket, const void* data, u32 bytes) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-i32 ReceiveFromSocket(i32 socket, void* data, u32 bytes, bool all) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 GetLargestDatagram(i32 socket) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-bool ParseAddress(const char* text, u32* address) {
-  ROZ_FIRST_FORM();
-  return {};
+  const u8* const first = static_cast<const u8*>(data);
+  const std::lock_guard lock(eventMutex);
+  GetMachine().events.push_back(
+      {*static_cast<std::string*>(log), type, category, eventId, text, {first, first + bytes}});
+  return true;
 }
 
 }  // namespace os
+
+u32 SendPowerSetting(const Guid& setting, const void* data, u32 bytes) {
+  std::vector<os::PowerRegistration> listeners;
+  {
+    const std::lock_guard lock(os::powerMutex);
+    for (const os::PowerRegistration* registration : os::powerRegistrations) {
+      if (registration->setting == setting) listeners.push_back(*registration);
+    }
+  }
+  constexpr u32 kSettingChanged = 0x8013;
+  for (const os::PowerRegistration& listener : listeners) {
+    listener.callback(listener.context, kSettingChanged, setting, data, bytes);
+  }
+  return u32(listeners.size());
+}
+
+u32 CountPowerRegistrations() {
+  const std::lock_guard lock(os::powerMutex);
+  return u32(os::powerRegistrations.size());
+}
 
 }  // namespace roz

@@ -6,54 +6,78 @@
 
 #include "platform/guid.h"
 
-namespace roz {
+// The only calls to the operating system. What the machine lacks answers false, 0, null, -1 or an
+// empty text. Files are plain std::FILE*; threads, events and mutexes stand in core/os.
+namespace roz::os {
 
-// The only calls to the operating system. What it lacks answers false, 0, null, -1 or an empty
-// text.
-namespace os {
-inline constexpr u32 kForever = 0xFFFFFFFF;
-u64 GetTickMs();
+// --- Time
+
+u64 GetTickMs();  // monotonic
 u64 GetCounter();
-u64 GetCounterFrequency();
-void Sleep(u32 milliseconds);  // tests move the clock; 0 yields
+u64 GetCounterFrequency();     // of GetCounter, per second
 u64 GetCurrentTimeMs();        // since 1970
+void Sleep(u32 milliseconds);  // 0 yields
+
+inline constexpr u32 kForever = 0xFFFFFFFF;
+
+// --- Process, threads, system
+
 u32 GetThreadId();
-u32 GetProcessId();
 void SetThreadPriority(i32 priority);  // of the calling thread: -1 below normal, 2 highest
+u32 GetProcessId();
 std::string GetProcessImagePath();
 std::string GetPackageName();
 bool GetParentProcess(u32* processId, std::string* executable);
 bool IsWow64();
 void GetVersion(u32* major, u32* minor);
 bool IsCompositionEnabled();
-std::string GetTemporaryFolder();
-std::string GetSystemFolder();  // with closing separator
-std::FILE* OpenFile(
-    const char* path,
-    const char* mode);  // the host's paths ("C:\...") lie below the temporary folder
 void WriteToDebugger(const char* text);
 
-struct Timer;
-using TimerCallback = void (*)(void* context);  // on one thread of the system
-Timer* CreateTimer(TimerCallback, void* context, u32 dueMs, u32 periodMs);  // period 0: once
-bool ChangeTimer(Timer*, u32 dueMs, u32 periodMs);
-void DeleteTimer(Timer*, bool wait);  // wait: until a running callback has returned
+// --- Files and libraries
 
-struct RegistryValue {
-  std::string name;
-  std::vector<u8> data;
-  u32 type = 4;
-};  // 1, 2 text, 3 bytes, 4 number
-bool ReadRegistryKey(
-    const char* path,
-    std::vector<RegistryValue>* values);  // below the local machine; false: no such key
+std::string GetTemporaryFolder();  // with closing separator, like the next
+std::string GetSystemFolder();
+// Paths of the host's kind ("C:\...") lie below the temporary folder.
+std::FILE* OpenFile(const char* path, const char* mode);
+
 void* LoadLibrary(const char* path, bool onlySystemFolder);
 void* FindFunction(void* library, const char* name);
 void FreeLibrary(void* library);
 
+// --- Timers: callbacks run one after the other on one thread of the system
+
+struct Timer;
+using TimerCallback = void (*)(void* context);
+
+Timer* CreateTimer(TimerCallback callback, void* context, u32 dueMs, u32 periodMs);  // 0: once
+bool ChangeTimer(Timer* timer, u32 dueMs, u32 periodMs);
+// wait: until a running callback has returned. A callback that deletes its own timer never waits.
+void DeleteTimer(Timer* timer, bool wait);
+
+// --- Registry, below the local machine
+
+enum RegistryType : u32 {
+  kRegistryText = 1,
+  kRegistryExpandText = 2,
+  kRegistryBytes = 3,
+  kRegistryNumber = 4
+};
+
+struct RegistryValue {
+  std::string name;
+  std::vector<u8> data;
+  u32 type = kRegistryNumber;
+};
+
+bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values);  // false: no such key
+
+// --- Displays
+
 struct DisplayMode {
-  u32 width = 0, height = 0, bitsPerPixel = 0, refresh = 0, flags = 0;
-};  // flag 2 interlaced
+  u32 width = 0, height = 0, bitsPerPixel = 0, refresh = 0;
+  u32 flags = 0;  // 2 interlaced
+};
+
 struct Display {
   std::string name;
   bool attached = false;
@@ -61,38 +85,50 @@ struct Display {
   DisplayMode current;
   std::vector<DisplayMode> modes;
 };
+
 bool GetDisplay(u32 index, Display* out);
 bool GetDisplayOfWindow(const void* window, Display* out);
 
+// --- Power
+
 struct PowerStatus {
-  u32 acLine = 1, batteryPercent = 255;
-};  // acLine: 0 battery, 1 mains, 255 unknown
-bool GetPowerStatus(PowerStatus* out);
+  u32 acLine = 1;  // 0 battery, 1 mains, 255 unknown
+  u32 batteryPercent = 255;
+};
+
 using PowerCallback = void (*)(void* context, u32 type, const Guid& setting, const void* data,
                                u32 bytes);
-void* RegisterPowerSetting(const Guid& setting, PowerCallback, void* context);
+
+bool GetPowerStatus(PowerStatus* out);
+void* RegisterPowerSetting(const Guid& setting, PowerCallback callback, void* context);
 void UnregisterPowerSetting(void* registration);
 bool GetActivePowerScheme(Guid* scheme);
 bool ReadPowerSetting(const Guid& scheme, const Guid& subgroup, const Guid& setting, bool onMains,
                       u32* index);
 
+// --- Event log
+
 void* OpenEventLog(const char* source);
 void CloseEventLog(void* log);
 bool ReportEvent(void* log, u32 type, u32 category, u32 eventId, const char* text, const void* data,
                  u32 bytes);
-void* MapSharedMemory(const char* name, u32 bytes, bool* existed);
+
+// --- Memory and mutexes that programs share by name
+
+void* MapSharedMemory(const char* name, u32 bytes, bool* existed);  // zero-filled when new
 void UnmapSharedMemory(void* memory, u32 bytes);
 void* OpenNamedMutex(const char* name);
 bool WaitNamedMutex(void* mutex, u32 milliseconds);
 void ReleaseNamedMutex(void* mutex);
 void CloseNamedMutex(void* mutex);
 
-i32 OpenSocket(bool datagrams, u32 address, u16 port);
-void CloseSocket(i32 socket);  // connected; port and address in the host's byte order
-i32 SendToSocket(i32 socket, const void* data, u32 bytes);
-i32 ReceiveFromSocket(i32 socket, void* data, u32 bytes, bool all);  // how many bytes, or -1
+// --- Sockets: IPv4 clients; port and address in the host's byte order
+
+i32 OpenSocket(bool datagrams, u32 address, u16 port);  // connected
+void CloseSocket(i32 socket);
+i32 SendToSocket(i32 socket, const void* data, u32 bytes);  // how many bytes, or -1
+i32 ReceiveFromSocket(i32 socket, void* data, u32 bytes, bool all);
 u32 GetLargestDatagram(i32 socket);
 bool ParseAddress(const char* text, u32* address);
-}  // namespace os
 
-}  // namespace roz
+}  // namespace roz::os

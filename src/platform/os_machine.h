@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <string>
 #include <vector>
@@ -8,24 +9,54 @@
 
 namespace roz {
 
-// The machine that platform/os tells of; tests set it, the sample program too.
+// The machine that platform/os tells of. Tests and the sample session set it before the library
+// runs; what the library may touch at the same time (clock, event log) has functions of its own.
 struct Machine {
+  std::string imagePath = "C:\\host.exe";
+  std::string packageName = {};
+  std::string parentExecutable = {};
+  std::string temporaryFolder = "/tmp/";
+  u32 versionMajor = 10;
+  u32 versionMinor = 0;
+  bool isWow64 = false;
+  bool isCompositionEnabled = true;
+
   std::map<std::string, std::vector<os::RegistryValue>> registry = {};  // by path
-  std::vector<os::Display> displays = {};
-  std::map<std::string, std::map<std::string, void*>> libraries = {};  // functions by name
-  std::string imagePath = "C:\\host.exe", packageName = {}, parentExecutable = {},
-              temporaryFolder = "/tmp/";
-  u32 versionMajor = 10, versionMinor = 0;
-  bool isWow64 = false, isCompositionEnabled = true;
-  os::PowerStatus power = {};
-  u64 addedMs = 0;  // to the clock
-  struct Event {
-    u32 type, category, eventId;
-    std::string text;
+  std::map<std::string, std::map<std::string, void*>> libraries = {};   // functions, by file name
+  std::vector<os::Display> displays = {
+      {"\\\\.\\DISPLAY1", true, 0, {1920, 1080, 32, 60, 0}, {{1920, 1080, 32, 60, 0}}}};
+
+  struct PowerSetting {
+    Guid subgroup, setting;
+    u32 onMains = 0, onBattery = 0;
   };
-  std::vector<Event> events = {};  // of the event log
+  os::PowerStatus power = {};
+  Guid powerScheme = {};  // all zero: none is active
+  std::vector<PowerSetting> powerSettings = {};
+  bool hasPowerNotifications = true;
+
+  struct Event {
+    std::string source;
+    u32 type = 0, category = 0, eventId = 0;
+    std::string text;
+    std::vector<u8> data;
+  };
+  bool hasEventLog = true;
+  std::vector<Event> events = {};
+
+  bool hasSharedMemory = true;
+
+  std::atomic<u64> addedMs = 0;               // to the clock
+  std::atomic<bool> sleepMovesClock = false;  // instead of taking time
 };
 
 Machine& GetMachine();
+
+// Moves the clock on and lets the timers that are due by then run.
+void AdvanceClock(u64 milliseconds);
+
+// Tells everybody who registered for the setting; answers how many.
+u32 SendPowerSetting(const Guid& setting, const void* data, u32 bytes);
+u32 CountPowerRegistrations();
 
 }  // namespace roz

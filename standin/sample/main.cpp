@@ -1,1 +1,50 @@
-int main(){}
+// A host that loads the library and drives it through its exported functions, one road after the
+// other. Prints "ROAD: ok" or "ROAD: FAILED" for each, then what the stand-ins saw.
+
+#include <dlfcn.h>
+
+#include <cstdio>
+
+#include "standin/sample/roads.h"
+
+namespace roz {
+namespace {
+
+struct Road {
+  const char* name;
+  bool (*run)(void* library);
+};
+
+constexpr Road kRoads[] = {
+    {"attach", RunAttachRoad},
+    {"dispatcher", RunDispatcherRoad},
+};
+
+bool RunRoad(const Road& road, const char* path) {
+  void* const library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  if (library == nullptr) {
+    std::fprintf(stderr, "%s\n", dlerror());
+    return false;
+  }
+  const bool isOk = road.run(library);
+  dlclose(library);
+  void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
+  return isOk && stillThere == nullptr;
+}
+
+}  // namespace
+}  // namespace roz
+
+int main(int argc, char** argv) {
+  if (argc != 2) {
+    std::fprintf(stderr, "usage: %s LIBRARY\n", argv[0]);
+    return 2;
+  }
+  bool isOk = true;
+  for (const roz::Road& road : roz::kRoads) {
+    const bool ran = roz::RunRoad(road, argv[1]);
+    std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
+    isOk = isOk && ran;
+  }
+  return isOk ? 0 : 1;
+}

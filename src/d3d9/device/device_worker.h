@@ -1,32 +1,70 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/forward.h"
+#include "core/os/os_mutex.h"
 #include "core/registry/slot_table_base.h"
 
 namespace roz {
 
 struct DisplayEventRecord {
-  u32 flags = 0, width = 0, height = 0, refresh = 0, words[12] = {};
-};  // flags bit 2: display group
+  u32 flags = 0;  // bit 2: belongs to a display group
+  u32 width = 0, height = 0, refresh = 0, words[12] = {};
+};
+static_assert(sizeof(DisplayEventRecord) == 64);
 
-// Host events.
+enum HostEventKind : u32 {
+  kHostEventEngineState = 1,
+  kHostEventSettings = 2,  // of the control centre
+  kHostEventDisplays = 5,
+  kHostEventPower = 6,
+  kHostEventClocks = 7,
+  kHostEventPowerPolicy = 9
+};
+
+// Keeps what the host last told of its adapter, and passes each event to the capability manager
+// and the feature state: at once, or on the queue of host events while pictures are processed.
 class DeviceWorker : public SlotTableBase {
  public:
   explicit DeviceWorker(const DriverSettings&);
   ~DeviceWorker() override;
-  u32 displayCount = 0, displayWords[2] = {};
-  DisplayEventRecord displays[6] = {};
+
   void Register(VideoDevice*);
   void Unregister(VideoDevice*);
+
   void DispatchEvent(VideoDevice*, u32 kind, const void* data);
   void HandleNotification(DeviceNotification&) override;
-  void RunPendingJobs(VideoDevice*);
+
+  void RunPendingJobs(VideoDevice*);  // of the device, now
   void StartJobQueue(VideoDevice*);
   void RemoveDeviceJobs(VideoDevice*);
   void RemoveAllJobs(VideoDevice*);
-  u32 GetEngineStateWord() const;
-  bool GetPowerFlag() const;
-  bool HasNoEngineState() const;
+
+  u32 GetEngineStateWord() const { return powerPolicy_; }
+  bool HasNoEngineState() const { return engineState_ == 0; }
+  bool GetPowerFlag() const { return powerFlag_; }
+
+  u32 displayCount = 0, displayWords[2] = {};
+  DisplayEventRecord displays[6] = {};
+
+ private:
+  struct QueuedEvent;
+
+  void QueueOrHandle(VideoDevice*, u32 kind, const void* data);
+  void HandleEventNow(VideoDevice*, u32 kind, const void* data);
+  void QueueEvent(VideoDevice*, u32 kind, const void* data);
+  void RunQueuedEvent(VideoDevice*, const QueuedEvent&);
+  void StoreDisplays(const void* data);
+  void StorePowerPolicy(VideoDevice*, const u32* words);
+
+  OsMutex mutex_;  // one event at a time
+  bool powerFlag_ = false;
+  std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event
 };
+
+// count, then kinds
+void GetSupportedEvents(VideoDevice*, u32* list);
+void NotifyHostEvent(VideoDevice*, u32 kind, const void* data);
 
 }  // namespace roz

@@ -1,0 +1,14 @@
+#pragma once
+
+namespace roz {
+
+// The roads of the sample session. Each gets the loaded library and says whether all went as a
+// host expects; it prints what the stand-ins saw.
+
+// The library answers its host's first call.
+bool RunAttachRoad(void* library);
+
+// The command dispatcher answers levels and clocks for a stream, and refuses wrong calls.
+bool RunDispatcherRoad(void* library);
+
+}  // namespace roz

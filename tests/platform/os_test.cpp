@@ -1,0 +1,99 @@
+#include "platform/os.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+
+#include "platform/os_machine.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kHour = 3'600'000;
+
+TEST(OsTimers, RunWhenTheClockReachesThem) {
+  std::promise<void> fired;
+  const auto fire = [](void* context) { static_cast<std::promise<void>*>(context)->set_value(); };
+  os::Timer* const timer = os::CreateTimer(fire, &fired, kHour, 0);
+  auto ran = fired.get_future();
+
+  EXPECT_EQ(ran.wait_for(std::chrono::milliseconds(0)), std::future_status::timeout);
+  AdvanceClock(kHour);
+  EXPECT_EQ(ran.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  os::DeleteTimer(timer, true);
+}
+
+TEST(OsTimers, WaitingDeleteReturnsAfterTheCallback) {
+  struct State {
+    std::promise<void> entered, leave;
+    std::atomic<bool> left = false;
+  } state;
+  const auto block = [](void* context) {
+    State& own = *static_cast<State*>(context);
+    own.entered.set_value();
+    own.leave.get_future().wait();
+    own.left = true;
+  };
+  os::Timer* const timer = os::CreateTimer(block, &state, 0, 0);
+  state.entered.get_future().wait();
+
+  auto deleted = std::async(std::launch::async, [&] {
+    os::DeleteTimer(timer, true);
+    return state.left.load();
+  });
+  state.leave.set_value();
+  EXPECT_TRUE(deleted.get());
+}
+
+TEST(OsTimers, CallbackMayDeleteItsOwnTimer) {
+  struct State {
+    std::promise<os::Timer*> timer;
+    std::promise<void> done;
+  } state;
+  const auto remove = [](void* context) {
+    State& own = *static_cast<State*>(context);
+    os::DeleteTimer(own.timer.get_future().get(), true);
+    own.done.set_value();
+  };
+  state.timer.set_value(os::CreateTimer(remove, &state, 0, 1));
+  EXPECT_EQ(state.done.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+}
+
+TEST(OsFiles, HostPathsLieBelowTheTemporaryFolder) {
+  std::FILE* const written = os::OpenFile("C:\\roz_os_test.txt", "wb");
+  ASSERT_NE(written, nullptr);
+  std::fputs("x", written);
+  std::fclose(written);
+
+  const std::string local = os::GetTemporaryFolder() + "roz_os_test.txt";
+  std::FILE* const read = std::fopen(local.c_str(), "rb");
+  ASSERT_NE(read, nullptr);
+  EXPECT_EQ(std::fgetc(read), 'x');
+  std::fclose(read);
+  std::remove(local.c_str());
+}
+
+TEST(OsSharing, MemoryLivesAsLongAsItsUsers) {
+  bool existed = true;
+  auto* const first = static_cast<u8*>(os::MapSharedMemory("block", 64, &existed));
+  ASSERT_NE(first, nullptr);
+  EXPECT_FALSE(existed);
+  first[3] = 7;
+
+  auto* const second = static_cast<u8*>(os::MapSharedMemory("block", 64, &existed));
+  ASSERT_NE(second, nullptr);
+  EXPECT_TRUE(existed);
+  os::UnmapSharedMemory(first, 64);
+  EXPECT_EQ(second[3], 7);
+  EXPECT_EQ(os::MapSharedMemory("block", 65, &existed), nullptr);
+  os::UnmapSharedMemory(second, 64);
+
+  auto* const fresh = static_cast<u8*>(os::MapSharedMemory("block", 64, &existed));
+  EXPECT_FALSE(existed);
+  EXPECT_EQ(fresh[3], 0);
+  os::UnmapSharedMemory(fresh, 64);
+}
+
+}  // namespace
+}  // namespace roz
