@@ -1,7 +1,10 @@
 #include "gpu/commands/recycled_buffer_list.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "core/first_form.h"
-#include "core/root_object.h"
+#include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
@@ -14,12 +17,18 @@ void RecycledBufferList::ReleaseAll(VideoDevice*) { ROZ_FIRST_FORM(); }
 
 void StoreIndexedEntries(SurfaceBase* mapped, const IndexedEntry* entries, u32 count,
                          u32 byteOffset) {
-  ROZ_FIRST_FORM();
+  if (entries == nullptr || mapped->cpuAddress == nullptr) return;
+  for (u32 i = 0; i < count; ++i) {
+    constexpr size_t kBytes = sizeof(entries[i].u);
+    std::memcpy(mapped->cpuAddress + byteOffset + kBytes * entries[i].index, entries[i].u, kBytes);
+  }
 }
 
 u32 MaxEntryIndexPlusOne(const IndexedEntry* entries, u32 count) {
-  ROZ_FIRST_FORM();
-  return {};
+  if (entries == nullptr) return 0;
+  u32 end = 0;
+  for (u32 i = 0; i < count; ++i) end = std::max(end, entries[i].index + 1);
+  return end;
 }
 
 }  // namespace roz
