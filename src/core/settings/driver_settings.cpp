@@ -38,4 +38,8 @@ Result DriverSettings::SendRegistryEscape(VideoDevice*, const char* name, const 
   return kResultOk;
 }
 
+void DriverSettings::ApplyLogLevels() const { ROZ_FIRST_FORM(); }
+
+void DriverSettings::ReleaseLogLevels() const { ROZ_FIRST_FORM(); }
+
 }  // namespace roz

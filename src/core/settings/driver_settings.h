@@ -16,6 +16,8 @@ class DriverSettings : public RootObject {
   u32 GetValue(SettingId) const;             // by id; tests write them
   const char* GetText(TextSettingId) const;  // null unless the registry gave one
   Result ReadSettings(const char* adapterPath);
+  void ApplyLogLevels() const;    // by each shell, before it works
+  void ReleaseLogLevels() const;  // and when it is gone
   // By the kernel driver; type 1 = text
   Result QueryRegistryValue(VideoDevice*, const char* name, void* buffer, u32 bytes,
                             const char* subKey, u32 type);

@@ -16,6 +16,7 @@ struct BlitParams {
 class SurfaceBlitter : public RootObject {
  public:
   Result CreateOperationTable(VideoDevice*);
+  void ReleaseResources(VideoDevice*);
   Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
                         const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                         const BlitParams& = {});
