@@ -1,7 +1,9 @@
 #include "core/adapter/engine_power_control.h"
 
+#include <algorithm>
 #include <iterator>
 #include <new>
+#include <utility>
 
 #include "capability/platform/platform_info_provider.h"
 #include "core/adapter/kernel_query.h"

@@ -17,6 +17,7 @@ struct DisplayRecord {
 struct BiosInfo {
   char version[24] = {}, date[24] = {}, partNumber[64] = {};
 };
+static_assert(sizeof(BiosInfo) == 112);  // reports copy it whole
 
 // What is known of the platform: what the host told of the adapter, what the kernel driver answers
 // about clocks, memory and displays, and a little of the system. One per shell.
@@ -41,8 +42,8 @@ class PlatformInfo : public RootObject {
   // Set where a device is being lost or may not reach the driver.
   bool deviceGoingAway = false, escapesSuppressed = false, allowsEngineIds = false;
 
-  bool GetEngineFlagA(u32 index) const;  // the engine entry has no decoder
-  bool GetEngineFlagB(u32 index) const;  // nor MJPEG decoder
+  bool GetEngineFlagA(u32 index) const;  // engine entry without a decoder
+  bool GetEngineFlagB(u32 index) const;  // without an MJPEG decoder
 
   // Clocks in 10 kHz. A failed query, and one without a device, leaves the values as they are.
   // Where clocks are called engine and memory either may be null.
@@ -69,7 +70,7 @@ class PlatformInfo : public RootObject {
   // Use of the video engines.
   u32 GetActiveKdxContexts(VideoDevice*);
   u32 GetOverlaysInUse(VideoDevice*);
-  bool IsDriverFlagSet(VideoDevice*);  // meant for the decoders
+  bool IsDriverFlagSet(VideoDevice*);
 
   // System.
   u32 GetOsVersionClass() const;  // 3 for version 6.0, 4 for 6.1, 6 for 10.0, 5 for others

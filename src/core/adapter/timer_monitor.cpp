@@ -70,7 +70,7 @@ bool TimerMonitor::Postpone(VideoDevice* device, u32 state, u32 delaySeconds) {
     if (delaySeconds != 0 && state != pendingState_) ChangeTimer(timer_, dueMs);
     return delaySeconds != 0;
   }
-  if (isTimerSpent_ || delaySeconds == 0) {  // whoever has waited once does not wait again
+  if (isTimerSpent_ || delaySeconds == 0) {  // the next step down does not wait again
     isTimerSpent_ = false;
     return false;
   }

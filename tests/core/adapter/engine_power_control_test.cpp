@@ -1,64 +1,29 @@
 #include "core/adapter/engine_power_control.h"
 
-#include <gtest/gtest.h>
-
 #include <atomic>
 
 #include "core/device/device_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
-#include "gpu/commands/command_writer.h"
 #include "platform/os_machine.h"
-#include "tests/core/adapter/scripted_device.h"
+#include "tests/core/adapter/adapter_test.h"
 
 namespace roz {
 namespace {
 
-using Values = std::vector<u32>;
-
-// A context that only carries escapes.
-class ScriptedContext : public DeviceContext {
- public:
-  ScriptedContext(EngineKind engineKind, ScriptedDriver& driver)
-      : DeviceContext(engineKind), driver_(driver) {}
-
-  u32 Escape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) override {
-    return driver_.Ask(code, inBytes, in, outBytes, out, 0);
-  }
-  u32 GetHostContext() override { return 0; }
-  Result ReserveSpace(u32, u32) override { return 0; }
-  Result Commit() override { return 0; }
-  void ResetSpace() override {}
-  void FlushEntries() override {}
-  void AddPatchLocation(const AllocationHandles*, u32, u32, u32, u32) override {}
-  void AddPatchLocationPair(const AllocationHandles*, u32, u32, u32, u32, u32, u32, u32) override {}
-  void AddFixedPatchPair(u32) override {}
-  Result ReportEngineWorkload(u32, u32, u32) override { return 0; }
-  Result ClearEngineWorkload(u32, u32) override { return 0; }
-  Result QueryEngineInfo(u32*, u32*) override { return 0; }
-
- private:
-  ScriptedDriver& driver_;
-};
-
-class EnginePower : public testing::Test, protected ScriptedAdapter {
+class EnginePower : public AdapterTest {
  protected:
   EnginePower() {
     device.deviceOptions = std::make_unique<DeviceOptions>();
     power.Initialize(&device);
-    driver.ForgetQuestions();
-  }
-
-  void AddEngine(EngineKind kind) {
-    device.writers[kind] = std::make_unique<CommandWriter>(
-        GpuVariant::k130a, std::make_unique<ScriptedContext>(kind, driver));
+    requests.clear();
   }
 
   // {on or off, state} of each escape that set one.
   std::vector<Values> GetStateChanges() const {
     std::vector<Values> changes;
-    for (const auto& question : driver.GetQuestions()) {
-      if (question.code == 0x01001603) changes.push_back(question.in);
+    for (const KernelDriver::Request& request : requests) {
+      if (request.code == 0x01001603) changes.push_back(request.input);
     }
     return changes;
   }
@@ -89,37 +54,36 @@ const RequestCase kRequests[] = {
 };
 
 TEST_F(EnginePower, SendsRequestsThroughTheEngine) {
-  AddEngine(kEngineMjpeg);
+  device.AddWriter(kEngineMjpeg);
+  Answer(0x00400160, {});
   for (const RequestCase& row : kRequests) {
     SCOPED_TRACE(row.name);
-    driver.ForgetQuestions();
+    requests.clear();
     EXPECT_EQ(row.send(power, &device), 1u);
-    ASSERT_EQ(driver.GetQuestions().size(), 1u);
+    ASSERT_EQ(requests.size(), 1u);
 
     Values expected = {144, 16, 0x00400160, 0, 0, 128, 92};
     expected.resize(37);
     for (const auto& [place, value] : row.words) expected[9 + place] = value;
-    EXPECT_EQ(driver.GetQuestions()[0].in, expected);
-    EXPECT_EQ(driver.GetQuestions()[0].outBytes, 68u);
+    EXPECT_EQ(requests[0].input, expected);
+    EXPECT_EQ(answerBytes, 68u);
   }
 }
 
 TEST_F(EnginePower, HandsOnWhatTheDriverSuggests) {
-  AddEngine(kEngineMain);
-  driver.answers = {{0x00400160, {0, {{5, 20}, {7, 500}, {8, 800}}}}};
+  Answer(0x00400160, {{5, 20}, {7, 500}, {8, 800}});
   u32 engine = 0, memory = 0;
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain, &engine, &memory),
             u32(kResultRetryWithClocks));
   EXPECT_EQ((Values{engine, memory}), (Values{500, 800}));
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain), 0u);
 
-  driver.answers = {{0x00400160, {5, {}}}};  // an escape that fails is no refusal
+  Answer(0x00400160, {}, 5);  // an escape that fails is no refusal
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain), 1u);
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 2, kEngineMain), u32(kResultNotHandled));
 }
 
 TEST_F(EnginePower, SparesChipsThatTakeNoRequests) {
-  AddEngine(kEngineMain);
   struct {
     u32 family, revision, isForced, isManaged;
     bool isSent;
@@ -129,35 +93,40 @@ TEST_F(EnginePower, SparesChipsThatTakeNoRequests) {
   for (const auto& row : rows) {
     shell.platform->adapter.familyId = row.family;
     shell.platform->adapter.revisionId = row.revision;
-    Set(kSetting_EnableClkRqstSorel10Above, row.isForced);
-    Set(kSetting_Cm_EnableContextBasedPowerManagement, row.isManaged);
-    driver.ForgetQuestions();
+    device.SetSetting(kSetting_EnableClkRqstSorel10Above, row.isForced);
+    device.SetSetting(kSetting_Cm_EnableContextBasedPowerManagement, row.isManaged);
+    requests.clear();
     EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain), 1u);
-    EXPECT_EQ(driver.GetQuestions().size(), row.isSent) << row.family << " " << row.revision;
+    EXPECT_EQ(requests.size(), row.isSent) << row.family << " " << row.revision;
   }
 }
 
 TEST_F(EnginePower, ReadsTheClockCounters) {
-  AddEngine(kEngineMain);
-  driver.answers = {{0x00400160, {0, {{4, 56}, {9, 1}, {18, 10}}}}};
+  Answer(0x00400160, {{4, 56}, {9, 1}, {18, 10}});
   u32 counters[10] = {};
   EXPECT_EQ(power.QueryPowerInfo(&device, 2, counters), 1u);
   EXPECT_EQ(counters[0], 1u);
   EXPECT_EQ(counters[9], 10u);
-  EXPECT_EQ(driver.GetQuestions()[0].in[10], 5u);
+  EXPECT_EQ(requests[0].input[10], 5u);
   EXPECT_EQ(power.QueryPowerInfo(&device, 3, counters), 0u);
 }
 
 TEST_F(EnginePower, TellsClocksInMegahertz) {
   EngineClocks clocks;
   EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);  // an answer without clocks
-  driver.answers = {{0x00C00066, {0, {{2, 60000}, {3, 8}, {4, 125000}}}}};
+  Answer(0x00C00066, {{2, 60000}, {3, 8}, {4, 125000}});
   EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
   EXPECT_EQ((Values{clocks.engineMHz, clocks.engineCount, clocks.memoryMHz}),
             (Values{600, 8, 1250}));
 }
 
 // --- Whether the engines run at full power
+
+class HighClassProvider : public PlatformInfoProvider {
+ public:
+  using PlatformInfoProvider::PlatformInfoProvider;
+  bool IsHighCapClass() const override { return true; }
+};
 
 TEST_F(EnginePower, IsActiveByTheHostsBlockAndOverride) {
   struct {
@@ -180,8 +149,7 @@ TEST_F(EnginePower, IsActiveByTheHostsBlockAndOverride) {
   power.UpdateStateBlock(&device, idle);
   power.SetActiveOverride(3);
   EXPECT_FALSE(power.IsEngineActive(&device));  // not for this class of chips
-  Set(kSetting_CapabilityClass, 58);
-  device.platformInfoProvider = std::make_unique<PlatformInfoProvider>(shell);
+  device.platformInfoProvider = std::make_unique<HighClassProvider>(shell);
   EXPECT_TRUE(power.IsEngineActive(&device));
   power.SetActiveOverride(4);
   EXPECT_FALSE(power.IsEngineActive(&device));
@@ -221,7 +189,7 @@ TEST_F(EnginePower, TurnsTheNewStateOnBeforeTheOldOneOff) {
   power.RequestState(&device, 0x18004, 0, false);
   EXPECT_EQ(GetStateChanges(), (std::vector<Values>{{1, 0x18003}, {1, 0x18004}, {0, 0x18003}}));
 
-  driver.answers = {{0x01001603, {1, {}}}};
+  Answer(0x01001603, {}, 1);
   EXPECT_EQ(power.RequestState(&device, 0x18003, 0, false), 0u);
   EXPECT_EQ(power.GetState(), 0x18004u);
 }
@@ -256,9 +224,9 @@ TEST_F(EnginePower, ADeviceThatGoesLeavesNothingBehind) {
   power.RequestState(&device, 0x10001, 3, false);
   power.FinishDevice(&device);
   EXPECT_EQ(power.GetState(), 0x10001u);
-  driver.ForgetQuestions();
+  requests.clear();
   PassSeconds(4);
-  EXPECT_TRUE(driver.GetQuestions().empty());
+  EXPECT_TRUE(requests.empty());
 }
 
 TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
@@ -276,16 +244,15 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
   shell.listener->queues->Shutdown();
 }
 
-TEST(EnginePowerOfADriverThatManagesIt, IsLeftAlone) {
-  ScriptedAdapter adapter;
-  adapter.driver.answers = {{0x00C00001, {0, {{2, 1}, {5, 1}}}}};
-  EnginePowerControl& power = *adapter.shell.enginePower;
+TEST_F(AdapterTest, LeavesEngineStatesToADriverThatManagesThem) {
+  Answer(0x00C00001, {{2, 1}, {5, 1}});
+  EnginePowerControl& power = *shell.enginePower;
   EXPECT_EQ(power.GetState(), 0x18003u);  // before anybody knows
-  ASSERT_EQ(power.Initialize(&adapter.device), 1u);
-  EXPECT_TRUE(power.IsQueueModeEnabled(&adapter.device));
-  adapter.driver.ForgetQuestions();
-  EXPECT_EQ(power.RequestState(&adapter.device, 0x18004, 0, true), 1u);
-  EXPECT_TRUE(adapter.driver.GetQuestions().empty());
+  ASSERT_EQ(power.Initialize(&device), 1u);
+  EXPECT_TRUE(power.IsQueueModeEnabled(&device));
+  requests.clear();
+  EXPECT_EQ(power.RequestState(&device, 0x18004, 0, true), 1u);
+  EXPECT_TRUE(requests.empty());
 }
 
 }  // namespace
