@@ -43,4 +43,38 @@ AdapterDescription DescribeAdapter(GpuVariant variant) {
   return adapter;
 }
 
+HostAdapterBlocks::HostAdapterBlocks(GpuVariant variant)
+    : creationArguments(608), adapterInformation(14'848) {
+  const AdapterDescription adapter = DescribeAdapter(variant);
+  SetArgument(44, adapter.deviceId | u32(adapter.vendorId) << 16);
+  SetArgument(48, adapter.familyId);
+  SetArgument(52, adapter.revisionId);
+  SetArgument(60, adapter.shaderEngineCount);
+  SetArgument(68, adapter.shaderArrayCount);
+  SetArgument(88, adapter.memoryWidth);
+  SetArgument(224, adapter.cpuCoreCount);
+  SetArgument(596, adapter.renderBackendCount);
+  std::memcpy(&creationArguments[232], kAdapterRegistryPath, sizeof(kAdapterRegistryPath));
+
+  SetInformation(2588, 0);
+  SetInformation(2592, u32(adapter.memorySize >> 32));
+  SetInformation(2596, adapter.gpuTimestampFrequency);
+  SetInformation(12336, 1);  // an overlay
+  for (u32 i = 0; i < 4; ++i) {
+    SetInformation(3240 + 4 * i, 0xFF);  // active units
+    SetInformation(3104 + 4 * i, 0xFF);
+  }
+  adapterInformation[2204] = 3;  // one decoder; every engine has its resources
+  for (u32 i = 0; i < 128; ++i) SetInformation(12'684 + 4 * i, 1);
+  SetInformation(14'060, 1);
+}
+
+void HostAdapterBlocks::SetArgument(u32 offset, u32 value) {
+  std::memcpy(&creationArguments[offset], &value, sizeof(value));
+}
+
+void HostAdapterBlocks::SetInformation(u32 offset, u32 value) {
+  std::memcpy(&adapterInformation[offset], &value, sizeof(value));
+}
+
 }  // namespace roz
