@@ -127,16 +127,26 @@ void VideoDevice::DestroySyncObjects() { ROZ_FIRST_FORM(); }
 
 void VideoDevice::HandleNotification(DeviceNotification&) { ROZ_FIRST_FORM(); }
 
-void VideoDevice::SetEventState(const DeviceNotification&) { ROZ_FIRST_FORM(); }
+void VideoDevice::SetEventState(const DeviceNotification& notification) {
+  if (notification.kind >= kRegistryDevice) return;
+  OsEvent& hasEnded = sync_[notification.kind].hasEnded;
+  if (notification.busy) {
+    hasEnded.Reset();
+  } else {
+    hasEnded.Set();
+  }
+}
 
-void VideoDevice::Lock(u32 index) { ROZ_FIRST_FORM(); }
+void VideoDevice::Lock(u32 index) { WaitMutex(index); }
 
-void VideoDevice::Unlock(u32 index) { ROZ_FIRST_FORM(); }
+void VideoDevice::Unlock(u32 index) { ReleaseMutex(index); }
 
-void VideoDevice::WaitEvent(u32 index, u32 milliseconds) { ROZ_FIRST_FORM(); }
+void VideoDevice::WaitEvent(u32 index, u32 milliseconds) {
+  sync_[index].hasEnded.Wait(milliseconds);
+}
 
-void VideoDevice::WaitMutex(u32 index) { ROZ_FIRST_FORM(); }
+void VideoDevice::WaitMutex(u32 index) { sync_[index].mutex.Lock(); }
 
-void VideoDevice::ReleaseMutex(u32 index) { ROZ_FIRST_FORM(); }
+void VideoDevice::ReleaseMutex(u32 index) { sync_[index].mutex.Unlock(); }
 
 }  // namespace roz
