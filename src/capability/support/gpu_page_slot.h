@@ -12,7 +12,8 @@ struct GpuPageSlotPool {
 
 // Words of one page that the GPU can write.
 struct GpuPageSlot {
-  bool acquired = false;
+  bool acquired = false;  // in use
+  bool detached = false;  // handed to the host, which asks for its word
   VideoResource* page = nullptr;
   u32 value = 0;
   Result Acquire(VideoDevice*);

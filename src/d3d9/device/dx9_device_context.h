@@ -52,9 +52,6 @@ class Dx9DeviceContext : public DeviceContext {
   bool CreateHostContext(u32 creationFlags);
   void CloseHostContext();
 
-  Result RaiseEncoderClocks();
-  Result RequestEngineClocks();
-
   Result AnnounceUse(u32* id, u32 priority, u32* hostReference);
   void WithdrawUse(u32 id, u32 hostReference);
   Result RegisterId(u32* id, u32 priority, u32* hostReference);

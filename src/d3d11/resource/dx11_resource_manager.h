@@ -1,0 +1,15 @@
+#pragma once
+
+#include "core/resource/resource_manager.h"
+
+namespace roz {
+
+// Lets the Direct3D 11 host create the surfaces that the library needs for itself.
+class Dx11ResourceManager : public ResourceManager {
+ public:
+  Result CreateResource(VideoDevice*, VideoResource** out, u32 width, u32 height, ResourceFormat,
+                        const ResourceCreateDesc&, const BufferPlacement*) override;
+  void DestroyResource(VideoDevice*, VideoResource*) override;
+};
+
+}  // namespace roz

@@ -1,0 +1,30 @@
+#include "d3d11/device/engine_nodes.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace roz {
+namespace {
+
+EngineNode Patch(EngineKind kind, std::initializer_list<u8> engines) {
+  std::vector<u8> adapterInformation(2204 + 64);
+  std::copy(engines.begin(), engines.end(), &adapterInformation[2204]);
+  PatchEngineNodes(adapterInformation.data());
+  return GetEngineNode(kind);
+}
+
+TEST(EngineNodes, LaterEnginesOfAKindReplaceEarlierOnes) {
+  EXPECT_EQ(Patch(kEngineDecoder, {3, 35}).node, 19u);
+  EXPECT_EQ(Patch(kEngineDecoder, {35, 3}).node, 2u);
+  EXPECT_EQ(GetEngineNode(kEngineDecoder).type, 3u);
+}
+
+TEST(EngineNodes, SharedEncoderServesTheSecondKindUnlessThatHasItsOwn) {
+  EXPECT_EQ(Patch(kEngineHevcEncode1, {36}).node, 20u);
+  EXPECT_EQ(Patch(kEngineHevcEncode1, {23, 36}).node, 12u);
+  EXPECT_EQ(GetEngineNode(kEngineHevcEncode0).node, 20u);
+}
+
+}  // namespace
+}  // namespace roz
