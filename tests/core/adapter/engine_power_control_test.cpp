@@ -5,6 +5,7 @@
 #include "core/device/device_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
+#include "gpu/commands/command_writer.h"
 #include "platform/os_machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -81,6 +82,21 @@ TEST_F(EnginePower, HandsOnWhatTheDriverSuggests) {
   Answer(0x00400160, {}, 5);  // an escape that fails is no refusal
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain), 1u);
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 2, kEngineMain), u32(kResultNotHandled));
+}
+
+TEST_F(EnginePower, LeavesRequestsToTheContextWhereTheHostGivesClocks) {
+  device.usesVcopClocks = true;
+  shell.cachedClocks.words[4] = 600;
+  shell.cachedClocks.words[5] = 1250;
+  u32 engine = 0, memory = 0;
+  EXPECT_EQ(power.RequestEnginePower(&device, 60, 70, 0, 0, 0, kEngineMain, &engine, &memory), 1u);
+  EXPECT_EQ((Values{engine, memory}), (Values{60000, 125000}));
+  EXPECT_TRUE(requests.empty());
+
+  auto& context = static_cast<FakeDeviceContext&>(*device.GetAuxObject(kEngineMain)->context);
+  context.FlushEntries();
+  EXPECT_EQ(context.flushedMask, 1u << 0 | 1u << 8 | 1u << 9);
+  EXPECT_EQ(context.flushedEntries, (Values{60, 60, 70}));
 }
 
 TEST_F(EnginePower, SparesChipsThatTakeNoRequests) {
