@@ -1,24 +1,29 @@
 #include "core/os/os_mutex.h"
 
-#include "core/first_form.h"
+#include <chrono>
+
+#include "platform/os.h"
 
 namespace roz {
 
-OsMutex::OsMutex() { ROZ_FIRST_FORM(); }
+OsMutex::OsMutex() = default;
 
-OsMutex::~OsMutex() { ROZ_FIRST_FORM(); }
+OsMutex::~OsMutex() = default;
 
-void OsMutex::Lock() { ROZ_FIRST_FORM(); }
+void OsMutex::Lock() { mutex_.lock(); }
 
 bool OsMutex::TryLock(u32 milliseconds) {
-  ROZ_FIRST_FORM();
-  return {};
+  if (milliseconds != os::kForever) {
+    return mutex_.try_lock_for(std::chrono::milliseconds(milliseconds));
+  }
+  mutex_.lock();
+  return true;
 }
 
-void OsMutex::Unlock() { ROZ_FIRST_FORM(); }
+void OsMutex::Unlock() { mutex_.unlock(); }
 
-ScopedLock::ScopedLock(OsMutex&) { ROZ_FIRST_FORM(); }
+ScopedLock::ScopedLock(OsMutex& mutex) : mutex_(mutex) { mutex_.Lock(); }
 
-ScopedLock::~ScopedLock() { ROZ_FIRST_FORM(); }
+ScopedLock::~ScopedLock() { mutex_.Unlock(); }
 
 }  // namespace roz

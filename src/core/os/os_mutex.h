@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+
 #include "platform/types.h"
 
 namespace roz {
@@ -12,13 +14,19 @@ class OsMutex {
   void Lock();
   bool TryLock(u32 milliseconds);
   void Unlock();
+
+ private:
+  std::recursive_timed_mutex mutex_;
 };
 
 class ScopedLock {
  public:
-  explicit ScopedLock(OsMutex&);
+  explicit ScopedLock(OsMutex& mutex);
   ~ScopedLock();
   ScopedLock(const ScopedLock&) = delete;
+
+ private:
+  OsMutex& mutex_;
 };
 
 }  // namespace roz
