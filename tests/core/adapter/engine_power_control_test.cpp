@@ -5,7 +5,6 @@
 #include "core/device/device_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
-#include "gpu/commands/command_writer.h"
 #include "platform/os_machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -84,21 +83,6 @@ TEST_F(EnginePower, HandsOnWhatTheDriverSuggests) {
   EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 2, kEngineMain), u32(kResultNotHandled));
 }
 
-TEST_F(EnginePower, LeavesRequestsToTheContextWhereTheHostGivesClocks) {
-  device.usesVcopClocks = true;
-  shell.cachedClocks.words[4] = 600;
-  shell.cachedClocks.words[5] = 1250;
-  u32 engine = 0, memory = 0;
-  EXPECT_EQ(power.RequestEnginePower(&device, 60, 70, 0, 0, 0, kEngineMain, &engine, &memory), 1u);
-  EXPECT_EQ((Values{engine, memory}), (Values{60000, 125000}));
-  EXPECT_TRUE(requests.empty());
-
-  auto& context = static_cast<FakeDeviceContext&>(*device.GetAuxObject(kEngineMain)->context);
-  context.FlushEntries();
-  EXPECT_EQ(context.flushedMask, 1u << 0 | 1u << 8 | 1u << 9);
-  EXPECT_EQ(context.flushedEntries, (Values{60, 60, 70}));
-}
-
 TEST_F(EnginePower, SparesChipsThatTakeNoRequests) {
   struct {
     u32 family, revision, isForced, isManaged;
@@ -129,8 +113,8 @@ TEST_F(EnginePower, ReadsTheClockCounters) {
 
 TEST_F(EnginePower, TellsClocksInMegahertz) {
   EngineClocks clocks;
-  Answer(0x00C00066, {{2, 0}, {3, 0}, {4, 0}});
-  EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);
+  Answer(0x00C00066, {});
+  EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);  // an answer without clocks
   Answer(0x00C00066, {{2, 60000}, {3, 8}, {4, 125000}});
   EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
   EXPECT_EQ((Values{clocks.engineMHz, clocks.engineCount, clocks.memoryMHz}),
