@@ -25,63 +25,53 @@ constexpr u32 kReadRegister = 0x03000301;
 // True when the countdown reaches the call that is to fail.
 bool IsDue(u32& countdown) { return countdown != 0 && --countdown == 0; }
 
-struct PlaneLayout {
-  SurfaceFormat format;
-  u32 bytesPerElement;
-  u32 widthDivisor, heightDivisor;
+struct FormatLayout {
+  PixelKind kind;
+  SurfaceFormat planes[3];
 };
 
-constexpr PlaneLayout kNv12[] = {{SurfaceFormat::R8, 1, 1, 1}, {SurfaceFormat::RG8, 2, 2, 2}};
-constexpr PlaneLayout kP010[] = {{SurfaceFormat::R16, 2, 1, 1}, {SurfaceFormat::RG16, 4, 2, 2}};
-constexpr PlaneLayout kYv12[] = {
-    {SurfaceFormat::R8, 1, 1, 1}, {SurfaceFormat::R8, 1, 2, 2}, {SurfaceFormat::R8, 1, 2, 2}};
-constexpr PlaneLayout kPacked422[] = {{SurfaceFormat::RGBA8, 4, 2, 1}};
-constexpr PlaneLayout kTwoBytes[] = {{SurfaceFormat::RGB565, 2, 1, 1}};
-constexpr PlaneLayout kTwoBytes1555[] = {{SurfaceFormat::ARGB1555, 2, 1, 1}};
-constexpr PlaneLayout kTenBit[] = {{SurfaceFormat::RGB10A2, 4, 1, 1}};
-constexpr PlaneLayout kOneByte[] = {{SurfaceFormat::R8, 1, 1, 1}};
-constexpr PlaneLayout kBytePair[] = {{SurfaceFormat::RG8, 2, 1, 1}};
-constexpr PlaneLayout kFourFloats[] = {{SurfaceFormat::RGBA32F, 16, 1, 1}};
-constexpr PlaneLayout kFourHalves[] = {{SurfaceFormat::RGBA16F, 8, 1, 1}};
-constexpr PlaneLayout kIntPair[] = {{SurfaceFormat::RG32I, 8, 1, 1}};
-constexpr PlaneLayout kInt[] = {{SurfaceFormat::R32I, 4, 1, 1}};
-constexpr PlaneLayout kFourBytes[] = {{SurfaceFormat::RGBA8, 4, 1, 1}};
-
-std::span<const PlaneLayout> GetPlaneLayouts(ResourceFormat format) {
+FormatLayout GetLayout(ResourceFormat format) {
+  using enum SurfaceFormat;
   switch (format) {
     case ResourceFormat::NV12Tiled:
     case ResourceFormat::NV12Stacked:
     case ResourceFormat::NV12:
-      return kNv12;
+      return {PixelKind::Nv12, {R8, RG8}};
     case ResourceFormat::P010:
-      return kP010;
+      return {PixelKind::P010, {R16, RG16}};
     case ResourceFormat::YV12:
-      return kYv12;
-    case ResourceFormat::YUY2:
-    case ResourceFormat::UYVY:
-      return kPacked422;
+      return {PixelKind::Yv12, {R8, R8, R8}};
     case ResourceFormat::RGB565:
-      return kTwoBytes;
+      return {PixelKind::Bytes2, {SurfaceFormat::RGB565}};
     case ResourceFormat::ARGB1555:
-      return kTwoBytes1555;
+      return {PixelKind::Bytes2, {SurfaceFormat::ARGB1555}};
     case ResourceFormat::RGB2101010:
     case ResourceFormat::RGB2101010_XR_BIAS:
-      return kTenBit;
+      return {PixelKind::Bytes4, {RGB10A2}};
     case ResourceFormat::X8:
-      return kOneByte;
+      return {PixelKind::Bytes1, {R8}};
     case ResourceFormat::XX88:
-      return kBytePair;
+      return {PixelKind::Bytes2, {RG8}};
     case ResourceFormat::X32B32G32R32F:
-      return kFourFloats;
+      return {PixelKind::Bytes16, {RGBA32F}};
     case ResourceFormat::R16G16B16A16F:
-      return kFourHalves;
+      return {PixelKind::Bytes8, {RGBA16F}};
     case ResourceFormat::R32G32:
-      return kIntPair;
+      return {PixelKind::Bytes8, {RG32I}};
     case ResourceFormat::R32:
-      return kInt;
+      return {PixelKind::Bytes4, {R32I}};
     default:
-      return kFourBytes;
+      return {PixelKind::Bytes4, {RGBA8}};
   }
+}
+
+// Two pixels of these share an element.
+bool IsPackedYuv(ResourceFormat format) {
+  return format == ResourceFormat::YUY2 || format == ResourceFormat::UYVY;
+}
+
+HostRectangle ToHost(const FloatRect& rect) {
+  return {rect.left, rect.top, rect.right, rect.bottom};
 }
 
 class FakeResourceManager : public ResourceManager {
@@ -110,63 +100,38 @@ class FakeResourceManager : public ResourceManager {
   std::vector<std::unique_ptr<FakeResource>> resources_;
 };
 
-// The host's blit and fill: nearest element, plane by plane.
+// Between resources of one format the CPU copies; the rest takes the library's own road.
 class FakeBlitter : public SurfaceBlitter {
  public:
   explicit FakeBlitter(FakeVideoDevice& device) : device_(device) {}
 
+  Result BltWithFormats(VideoDevice* device, VideoResource* to, VideoResource* from,
+                        const FloatRect* toRect, const FloatRect* fromRect,
+                        const BlitParams& params) override {
+    if (!device_.blitsOnCpu || to->format != from->format) {
+      return SurfaceBlitter::BltWithFormats(device, to, from, toRect, fromRect, params);
+    }
+    return BltFallback(
+        device, to, from, toRect != nullptr ? *toRect : FloatRect::FromSize(to->width, to->height),
+        fromRect != nullptr ? *fromRect : FloatRect::FromSize(from->width, from->height), params);
+  }
+
  protected:
   Result BltFallback(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect& toRect,
                      const FloatRect& fromRect, const BlitParams&) override {
-    if (device_.isLost || to->format != from->format) return kResultFailed;
-    SurfacePlanes* toPlanes = to->GetPlaneSet(kFrame);
-    SurfacePlanes* fromPlanes = from->GetPlaneSet(kFrame);
-    if (toPlanes == nullptr || fromPlanes == nullptr) return kResultFailed;
-    for (u32 plane = 0; plane < toPlanes->Count(); ++plane) {
-      CopyPlane(*to, *toPlanes->GetPlane(plane), toRect, *from, *fromPlanes->GetPlane(plane),
-                fromRect);
-    }
-    return kResultOk;
+    if (IsDue(device_.failBlit) || device_.isLost) return kResultFailed;
+    return CopyPicture(device_.memory, static_cast<FakeResource*>(to)->picture, ToHost(toRect),
+                       static_cast<FakeResource*>(from)->picture, ToHost(fromRect))
+               ? kResultOk
+               : kResultFailed;
   }
 
-  // Left to the shaders, as a host may do.
+  // Left to the library's fill by planes, as a host may do.
   Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
     return kResultNotHandled;
   }
 
  private:
-  void CopyPlane(const VideoResource& toResource, const SurfaceBase& to, const FloatRect& toRect,
-                 const VideoResource& fromResource, const SurfaceBase& from,
-                 const FloatRect& fromRect) {
-    const f32 toScaleX = f32(to.width) / f32(toResource.width);
-    const f32 toScaleY = f32(to.height) / f32(toResource.height);
-    const f32 fromScaleX = f32(from.width) / f32(fromResource.width);
-    const f32 fromScaleY = f32(from.height) / f32(fromResource.height);
-    const u32 left = u32(std::max(0.0f, toRect.left * toScaleX));
-    const u32 top = u32(std::max(0.0f, toRect.top * toScaleY));
-    const u32 right = std::min(to.width, u32(std::max(0.0f, toRect.right * toScaleX)));
-    const u32 bottom = std::min(to.height, u32(std::max(0.0f, toRect.bottom * toScaleY)));
-    if (left >= right || top >= bottom) return;
-
-    const f32 stepX = (fromRect.right - fromRect.left) * fromScaleX / f32(right - left);
-    const f32 stepY = (fromRect.bottom - fromRect.top) * fromScaleY / f32(bottom - top);
-    u8* target = device_.memory.At(to.GetGpuAddress(), to.GetSize());
-    const u8* source = device_.memory.At(from.GetGpuAddress(), from.GetSize());
-    if (target == nullptr || source == nullptr) return;
-
-    const u32 size = to.bytesPerElement;
-    for (u32 y = top; y < bottom; ++y) {
-      const f32 sourceY = fromRect.top * fromScaleY + (f32(y - top) + 0.5f) * stepY;
-      const u32 row = std::min(from.height - 1, u32(std::max(0.0f, sourceY)));
-      for (u32 x = left; x < right; ++x) {
-        const f32 sourceX = fromRect.left * fromScaleX + (f32(x - left) + 0.5f) * stepX;
-        const u32 column = std::min(from.width - 1, u32(std::max(0.0f, sourceX)));
-        std::memcpy(target + (size_t(y) * to.pitch + x) * size,
-                    source + (size_t(row) * from.pitch + column) * size, size);
-      }
-    }
-  }
-
   FakeVideoDevice& device_;
 };
 
@@ -176,6 +141,20 @@ FakeDeviceContext::FakeDeviceContext(FakeVideoDevice& device, EngineKind kind)
     : DeviceContext(kind), device_(device) {}
 
 FakeDeviceContext::~FakeDeviceContext() { device_.memory.Free(space_); }
+
+Result FakeDeviceContext::Begin(u32* id, u32, u32, u32, u32* hostReference) {
+  if (device_.isLost) return kResultFailed;
+  static u32 lastId = 0;
+  if (id != nullptr) *id = ++lastId;
+  if (hostReference != nullptr) *hostReference = 0x200 + lastId;
+  ++openUses;
+  return kResultOk;
+}
+
+void FakeDeviceContext::End(u32, u32) {
+  --openUses;
+  Release();
+}
 
 Result FakeDeviceContext::ReserveSpace(u32 words, u32) {
   const u32 size = device_.commandSpaceWords;
@@ -271,6 +250,11 @@ bool FakeDeviceContext::IsContextIntact() { return !device_.isLost; }
 FakeResource::FakeResource(FakeVideoDevice& device, u32 width, u32 height, ResourceFormat format,
                            const ResourceCreateDesc& desc)
     : desc(desc), device_(device) {
+  const FormatLayout layout = GetLayout(format);
+  picture = HostPicture(layout.kind, IsPackedYuv(format) ? width / 2 : width, height);
+  picture.width = width;
+  picture.gpuAddress = device_.memory.Allocate(picture.GetBytes());
+
   static u32 lastHandle = 0x1000;
   handle_ = ++lastHandle;
   this->width = width;
@@ -284,46 +268,30 @@ FakeResource::FakeResource(FakeVideoDevice& device, u32 width, u32 height, Resou
 }
 
 FakeResource::~FakeResource() {
-  device_.memory.Free(gpuAddress);
+  device_.memory.Free(picture.gpuAddress);
   --device_.liveResources;
 }
 
 Result FakeResource::SetupPlanes(VideoDevice*) {
-  constexpr u32 kRowAlignment = 512;  // half a row is still aligned
-  GpuFamilyFactory* factory = device_.shell->factory.get();
-
-  u64 offset = 0;
-  u32 index = 0;
-  const auto layouts = GetPlaneLayouts(format);
-  const PlaneLayout& first = layouts[0];
-  const u32 rowBytes = width / first.widthDivisor * first.bytesPerElement;
-  const u32 firstPitch = (rowBytes + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
-  for (const PlaneLayout& layout : layouts) {
-    const u32 pitch = firstPitch * layout.bytesPerElement * first.widthDivisor /
-                      (first.bytesPerElement * layout.widthDivisor);
-    for (u32 view = kFrame; view <= kBottomField; ++view) {
-      auto& plane = planeSets[view].planes[index];
-      if (plane == nullptr) plane = factory->CreateSurfaceBase();
+  const FormatLayout layout = GetLayout(format);
+  for (u32 view = kFrame; view <= kBottomField; ++view) {
+    const u32 fields = view == kFrame ? 1 : 2;
+    for (u32 i = 0; i < picture.planeCount; ++i) {
+      auto& plane = planeSets[view].planes[i];
+      if (plane == nullptr) plane = device_.shell->factory->CreateSurfaceBase();
       if (plane == nullptr) return kResultFailed;
-      const u32 fields = view == kFrame ? 1 : 2;
-      plane->width = width / layout.widthDivisor;
-      plane->height = plane->allocatedHeight = height / layout.heightDivisor / fields;
-      plane->bytesPerElement = layout.bytesPerElement;
-      plane->pitch = pitch / layout.bytesPerElement * fields;
-      plane->format = layout.format;
-      plane->offset = offset + (view == kBottomField ? pitch : 0);
+      const HostPicture::Plane& part = picture.planes[i];
+      plane->width = part.width;
+      plane->height = plane->allocatedHeight = part.height / fields;
+      plane->bytesPerElement = part.elementBytes;
+      plane->pitch = part.pitch / part.elementBytes * fields;
+      plane->format = layout.planes[i];
+      plane->baseAddress = picture.gpuAddress;
+      plane->offset = part.offset + (view == kBottomField ? part.pitch : 0);
       plane->allocation = this;
       plane->ownerView = &planeSets[view];
       plane->fieldKind = PlaneSetKind(view);
     }
-    offset += u64(pitch) * (height / layout.heightDivisor);
-    ++index;
-  }
-
-  if (gpuAddress == 0) gpuAddress = device_.memory.Allocate(offset);
-  bytes = u32(offset);
-  for (SurfacePlanes& view : planeSets) {
-    for (u32 i = 0; i < index; ++i) view.planes[i]->baseAddress = gpuAddress;
   }
   planesReady = true;
   return kResultOk;
@@ -335,7 +303,7 @@ Result FakeResource::Lock(VideoDevice* device, u32 flags) {
   if ((flags & kLockNoFlush) == 0 && writer != nullptr) writer->FinishFrame(device);
   if (device_.locksAreBusy && (flags & kLockNoWait) != 0) return kResultBusy;
 
-  u8* host = device_.memory.At(gpuAddress, bytes);
+  u8* host = device_.memory.At(picture.gpuAddress, picture.GetBytes());
   if (host == nullptr) return kResultFailed;
   for (SurfacePlanes& view : planeSets) {
     for (u32 i = 0; i < view.Count(); ++i) {
@@ -357,7 +325,7 @@ Result FakeResource::Unlock(VideoDevice*) {
 
 FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), variant(variant) {
   shell->settings = std::make_unique<DriverSettings>();
-  shell->settings->ReadSettings("SYSTEM\\StandIn");
+  shell->settings->ReadSettings(kAdapterRegistryPath);
   shell->platform = std::make_unique<PlatformInfo>();
   shell->platform->adapter = DescribeAdapter(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
@@ -374,8 +342,12 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
 
 // The resource manager and the writers count and free on this device, so they go before it does.
 FakeVideoDevice::~FakeVideoDevice() {
-  for (auto& writer : writers) writer.reset();
+  surfaceBlitter->ReleaseResources(this);
   surfaceBlitter.reset();
+  for (auto& writer : writers) {
+    if (writer != nullptr) writer->ReleaseBufferList(this);
+    writer.reset();
+  }
   resourceManager.reset();
 }
 
@@ -388,8 +360,8 @@ CommandWriter* FakeVideoDevice::AddWriter(EngineKind kind) {
 }
 
 u8* FakeVideoDevice::GetPixels(VideoResource* resource, u32 plane) {
-  const SurfaceBase* surface = resource->GetPlaneSet(kFrame)->GetPlane(plane);
-  return memory.At(surface->baseAddress + surface->offset, surface->GetSize());
+  const HostPicture& picture = static_cast<FakeResource*>(resource)->picture;
+  return memory.At(picture.gpuAddress, picture.GetBytes()) + picture.planes[plane].offset;
 }
 
 u32 FakeVideoDevice::SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,

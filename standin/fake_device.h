@@ -14,6 +14,7 @@
 #include "gpu/family/gpu_variant.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
+#include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
 namespace roz {
@@ -49,6 +50,8 @@ class FakeDeviceContext : public DeviceContext {
   ~FakeDeviceContext() override;
 
   u32 GetHostContext() override { return 0x100 + kind; }
+  Result Begin(u32* id, u32 sizeA, u32 sizeB, u32 priority, u32* hostReference) override;
+  void End(u32 id, u32 hostReference) override;
   Result ReserveSpace(u32 words, u32 alignment) override;
   Result Commit() override;
   void ResetSpace() override;
@@ -70,6 +73,7 @@ class FakeDeviceContext : public DeviceContext {
 
   std::vector<u32> flushedEntries;  // values of the last FlushEntries
   u32 flushedMask = 0;
+  i32 openUses = 0;
 
  private:
   void AddFence(FenceEvent::Kind, VideoResource*);
@@ -79,7 +83,7 @@ class FakeDeviceContext : public DeviceContext {
   std::vector<RecordedPatch> patches_;
 };
 
-// A resource in plain memory, its planes one behind the other in rows of whole 256 bytes.
+// A resource in plain memory. One of the heap that the CPU does not see can't be locked.
 class FakeResource : public VideoResource, public AllocationHandles {
  public:
   FakeResource(FakeVideoDevice&, u32 width, u32 height, ResourceFormat, const ResourceCreateDesc&);
@@ -92,8 +96,7 @@ class FakeResource : public VideoResource, public AllocationHandles {
   u32 GetHandle(u32) const override { return handle_; }
 
   const ResourceCreateDesc desc;
-  u64 gpuAddress = 0;
-  u32 bytes = 0;
+  HostPicture picture;
 
  private:
   FakeVideoDevice& device_;
@@ -132,10 +135,12 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
   // What goes wrong.
   u32 failCreation = 0;             // 1: the next creation fails, 2: the one after it, ...
   u32 failLock = 0;                 // the same for locks
+  u32 failBlit = 0;                 // the same for copies on the CPU
   bool locksAreBusy = false;        // to those that won't wait
   bool commandSpaceIsFull = false;  // no reservation succeeds
   bool isLost = false;              // nothing succeeds any more
 
+  bool blitsOnCpu = true;             // else the library's own passes blit
   u32 commandSpaceWords = 64 * 1024;  // of every context made from now on
 
   void SetSetting(SettingId, u32 value);

@@ -28,7 +28,7 @@ struct PowerRegistration {
   void* context;
 };
 
-std::mutex powerMutex;
+std::recursive_mutex powerMutex;  // held while callbacks run
 std::vector<PowerRegistration*> powerRegistrations;
 std::mutex eventMutex;
 
@@ -199,12 +199,10 @@ bool ReportEvent(void* log, u32 type, u32 category, u32 eventId, const char* tex
 }  // namespace os
 
 u32 SendPowerSetting(const Guid& setting, const void* data, u32 bytes) {
+  const std::lock_guard lock(os::powerMutex);
   std::vector<os::PowerRegistration> listeners;
-  {
-    const std::lock_guard lock(os::powerMutex);
-    for (const os::PowerRegistration* registration : os::powerRegistrations) {
-      if (registration->setting == setting) listeners.push_back(*registration);
-    }
+  for (const os::PowerRegistration* registration : os::powerRegistrations) {
+    if (registration->setting == setting) listeners.push_back(*registration);
   }
   constexpr u32 kSettingChanged = 0x8013;
   for (const os::PowerRegistration& listener : listeners) {

@@ -101,7 +101,7 @@ using PowerCallback = void (*)(void* context, u32 type, const Guid& setting, con
 
 bool GetPowerStatus(PowerStatus* out);
 void* RegisterPowerSetting(const Guid& setting, PowerCallback callback, void* context);
-void UnregisterPowerSetting(void* registration);
+void UnregisterPowerSetting(void* registration);  // waits for a running callback
 bool GetActivePowerScheme(Guid* scheme);
 bool ReadPowerSetting(const Guid& scheme, const Guid& subgroup, const Guid& setting, bool onMains,
                       u32* index);

@@ -8,27 +8,45 @@
 namespace roz {
 
 enum JobQueueId : u32 {
-  kQueueHostEvents = 0,
+  kQueueHostEvents = 0,  // waits for StartAndSignal, and again once it has run empty
   kQueueEnginePower = 1,
   kQueueDirect3D11 = 2,
   kQueueTraceDumps = 3,
-  kQueueCapEvents = 4,
+  kQueueCapEvents = 4,  // waits for the first StartAndSignal only
   kQueueCount = 5
 };
 
+// Five queues of deferred work. Each has a thread that runs its jobs one after the other, in the
+// order in which they were posted; a job's key is the device it is for.
+// Post never waits for a job. The others may, so no job calls them for its own queue.
 class RozQueues : public RootObject {
  public:
+  RozQueues();
+  ~RozQueues() override;
+
   Result Initialize();
-  void Shutdown();
-  bool Post(std::unique_ptr<QueueJob>& job, JobQueueId);
-  void PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId);  // taken only when posted
-  void WaitDrained(JobQueueId);
-  void Pause(JobQueueId);
-  void Resume(JobQueueId);
-  void StartAndSignal(JobQueueId);
-  void RemoveJobs(JobQueueId, const void* key, bool all);
-  void RunMatchingNow(JobQueueId, const void* key);
+  void Shutdown();  // drops what has not run
+
+  bool Post(std::unique_ptr<QueueJob>& job,
+            JobQueueId id);  // takes the job only when it answers true
+  void PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId id);
+  void StartAndSignal(JobQueueId id);
+  void WaitDrained(JobQueueId id);  // runs also what still waits for StartAndSignal
+
+  // Between the two no job starts, except for RunMatchingNow, which ends the pause.
+  void Pause(JobQueueId id);
+  void Resume(JobQueueId id);
+
+  // Afterwards no job posted before runs that has the key (or, with `all`, any key).
+  void RemoveJobs(JobQueueId id, const void* key, bool all);
+  // Runs the jobs with the key before all others and returns when they are done.
+  void RunMatchingNow(JobQueueId id, const void* key);
   void MoveMatching(JobQueueId from, JobQueueId to, const void* key);
+
+ private:
+  struct Queue;
+
+  std::unique_ptr<Queue[]> queues_;
 };
 
 }  // namespace roz

@@ -1,18 +1,28 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
+
 #include "platform/os.h"
 
 namespace roz {
 
-// Manual reset.
+// Manual reset: lets every waiter pass until it is reset.
 class OsEvent {
  public:
   explicit OsEvent(bool signalled);
   ~OsEvent();
+
   void Set();
   void Reset();
-  bool Wait(u32 milliseconds = os::kForever);
-  void Close();
-};  // closed: every wait answers true
+  bool Wait(u32 milliseconds = os::kForever);  // false: the time ran out
+  void Close();                                // from now on every wait answers true
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool signalled_ = false;
+  bool closed_ = false;
+};
 
 }  // namespace roz

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <pthread.h>
+
+#include <condition_variable>
 #include <functional>
+#include <mutex>
 
 #include "core/os/queue_job.h"
 #include "platform/os.h"
@@ -12,21 +16,37 @@ struct ThreadStartRecord {
   void* key = nullptr;
 };
 
-// A job when it has a record, else a thread.
+// One thread at a time: whoever owns it starts it and waits for its end, the body asks now and then
+// whether it shall stop. With a start record it is also a job for a queue.
 class OsThread : public QueueJob {
  public:
-  explicit OsThread(ThreadStartRecord = {});
-  ~OsThread() override;
-  bool Start(std::function<void()> body);
+  explicit OsThread(ThreadStartRecord record = {});
+  ~OsThread() override;  // waits for the end
+
+  bool Start(std::function<void()> body);  // true also when it runs already
   bool IsRunning() const;
   void RequestStop();
-  bool IsStopRequested() const;  // the body asks
-  bool WaitForExit(
-      u32 milliseconds = os::kForever);  // requests the stop first; true when it has ended
+  bool IsStopRequested() const;
+  // Requests the stop first. True when the thread has ended or never ran.
+  bool WaitForExit(u32 milliseconds = os::kForever);
+
   bool RunInline() override;
   bool RunAndWait() override;
   void Dispose() override;
   void* GetStartArgument() const override;
+
+ private:
+  static void* Run(void* self);
+  bool Join(std::unique_lock<std::mutex>& lock, u32 milliseconds);
+
+  ThreadStartRecord record_;
+  mutable std::mutex mutex_;
+  std::condition_variable ended_;
+  std::function<void()> body_;
+  pthread_t thread_ = {};
+  bool hasThread_ = false;  // from a start until the end was waited for
+  bool isRunning_ = false;
+  bool stopRequested_ = false;
 };
 
 }  // namespace roz

@@ -7,7 +7,8 @@
 
 namespace roz {
 
-// Either may be null.
+// What a device shell learns and does behind the host's back. The settings may switch either part
+// off; it is null then.
 class SystemEventListener : public RootObject {
  public:
   SystemEventListener();
@@ -15,7 +16,8 @@ class SystemEventListener : public RootObject {
 
   std::unique_ptr<RozQueues> queues;
   std::unique_ptr<PowerServices> power;
-  Result Initialize(const DriverSettings&);
+
+  Result Initialize(const DriverSettings& settings);
   void Shutdown();
 };
 

@@ -5,11 +5,16 @@
 
 namespace roz {
 
+// What a notification is about, and under what its receivers are filed.
 enum RegistryKind : u32 {
+  // Guarded operations of a device: ScopedDeviceGuard.
   kRegistryBlt = 0,
   kRegistryDecodeEndFrame = 1,
-  kRegistryDecodeCreate = 3,  // guarded operations
-  kRegistryDevice = 4,        // takes or gives back the device's mutex 4
+  kRegistryDecodeCreate = 3,
+
+  kRegistryDevice = 4,  // takes or gives back the device's mutex 4
+
+  // Values that a device takes or answers.
   kRegistrySetDecodeToss = 16,
   kRegistrySetKexValue = 17,
   kRegistrySetBltToss = 18,
@@ -19,6 +24,7 @@ enum RegistryKind : u32 {
   kRegistrySetFirmwareLog = 22,
   kRegistryGetFirmwareLog = 23,
   kRegistryUnused28 = 28,
+
   kRegistryUnderlayState = 30,
   kRegistryUnderlayReset = 31,
   kRegistryPower = 32,
@@ -27,10 +33,10 @@ enum RegistryKind : u32 {
 
 struct DeviceNotification {
   RegistryKind kind = kRegistryBlt;
-  VideoDevice* target = nullptr /*every device*/;
-  bool busy = false;
+  VideoDevice* target = nullptr;  // null: every device
+  bool busy = false;              // a guarded operation begins, or has ended
   u32 value = 0;
-  PowerStateRecord* power = nullptr;
+  PowerStateRecord* power = nullptr;  // with kRegistryPower
 };
 
 }  // namespace roz

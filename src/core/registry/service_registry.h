@@ -5,11 +5,18 @@
 
 namespace roz {
 
-void AttachObject(SlotTableBase*, VideoDevice* ownerOrNull,
-                  RegistryKind);  // ServiceRegistry, under its mutex
+// The registry of the process: which objects want to hear of a kind of notification, and for which
+// devices. One mutex guards it all; receivers are called under it.
 
-void DetachObject(SlotTableBase*, VideoDevice* ownerOrNull, RegistryKind);
+void AttachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind kind);
+void DetachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind kind);
 
-void PostDeviceRequest(DeviceNotification&);  // delivers now, on this thread
+// Delivers now, on this thread, to what is filed for the target. Without a target every object
+// hears it once for each of its owners, with that owner as the target.
+void PostDeviceRequest(DeviceNotification& notification);
+
+// Files a device for the notifications that it answers itself. The settings may forbid it.
+void RegisterInRegistry(VideoDevice* device);
+void UnregisterFromRegistry(VideoDevice* device);
 
 }  // namespace roz

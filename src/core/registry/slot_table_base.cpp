@@ -1,15 +1,27 @@
 #include "core/registry/slot_table_base.h"
 
-#include "core/first_form.h"
-#include "core/registry/device_notification.h"
+#include <algorithm>
+#include <iterator>
+
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
 
 namespace roz {
 
-u32 SlotTableBase::GetSlot(RegistryKind) const {
-  ROZ_FIRST_FORM();
-  return {};
+SlotTableBase::SlotTableBase() { std::fill(std::begin(slots_), std::end(slots_), kNoSlot); }
+
+u32 SlotTableBase::GetSlot(RegistryKind kind) const {
+  if (kind < kRegistryKindCount) return slots_[kind];
+  ROZ_LOG(kLogDeviceShell);
+  return kNoSlot;
 }
 
-void SlotTableBase::SetSlot(u32 index, RegistryKind) { ROZ_FIRST_FORM(); }
+void SlotTableBase::SetSlot(u32 index, RegistryKind kind) {
+  if (kind < kRegistryKindCount) {
+    slots_[kind] = index;
+  } else {
+    ROZ_LOG(kLogDeviceShell);
+  }
+}
 
 }  // namespace roz

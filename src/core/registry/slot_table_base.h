@@ -6,12 +6,19 @@
 
 namespace roz {
 
-// Whatever can be filed.
+inline constexpr u32 kNoSlot = 0xFFFFFFFF;
+
+// Whatever can be filed in the service registry. Knows its place there, one for each kind.
 class SlotTableBase : public RootObject {
  public:
-  u32 GetSlot(RegistryKind) const;
-  void SetSlot(u32 index, RegistryKind);
-  virtual void HandleNotification(DeviceNotification&) {}  // under the registry mutex
+  SlotTableBase();
+
+  u32 GetSlot(RegistryKind kind) const;  // kNoSlot: not filed
+  void SetSlot(u32 index, RegistryKind kind);
+  virtual void HandleNotification(DeviceNotification& notification) {}  // under the registry mutex
+
+ private:
+  u32 slots_[kRegistryKindCount];
 };
 
 }  // namespace roz

@@ -32,9 +32,9 @@ class SurfaceBlitter : public RootObject {
   Result CreateOperationTable(VideoDevice*);
   void ReleaseResources(VideoDevice*);
 
-  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
-                        const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
-                        const BlitParams& = {});
+  virtual Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
+                                const FloatRect* toRect = nullptr,
+                                const FloatRect* fromRect = nullptr, const BlitParams& = {});
   Result CopyRect(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
                   const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                   const BlitParams& = {});
