@@ -129,7 +129,8 @@ TEST_F(EnginePower, ReadsTheClockCounters) {
 
 TEST_F(EnginePower, TellsClocksInMegahertz) {
   EngineClocks clocks;
-  EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);  // an answer without clocks
+  Answer(0x00C00066, {{2, 0}, {3, 0}, {4, 0}});
+  EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);
   Answer(0x00C00066, {{2, 60000}, {3, 8}, {4, 125000}});
   EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
   EXPECT_EQ((Values{clocks.engineMHz, clocks.engineCount, clocks.memoryMHz}),
