@@ -3,8 +3,8 @@
 #include "core/forward.h"
 #include "core/root_object.h"
 
-// Names of tuning values carry a marker. In the code they are ROZ_TWEAK("Name"); a format has
-// ROZ_NAME_MARKER below its first "%s".
+// Names of tuning values carry a marker. In the code they are ROZ_TWEAK("Name"); where a name is
+// put together, the marker comes first.
 #define ROZ_NAME_MARKER "roz-setting:"  // 12 bytes
 #define ROZ_TWEAK(name) ROZ_NAME_MARKER name
 
