@@ -349,7 +349,7 @@ std::unique_ptr<SilverDcFilter> GpuFamilyFactory::CreateSilverDcFilter() {
 
 std::unique_ptr<GpuAddressHeap> GpuFamilyFactory::CreateGpuAddressHeap() {
   ROZ_FIRST_FORM();
-  return std::unique_ptr<GpuAddressHeap>(new (std::nothrow) GpuAddressHeap);
+  return std::unique_ptr<GpuAddressHeap>(new (std::nothrow) GpuAddressHeap(variant));
 }
 
 std::unique_ptr<CapEvalContext> GpuFamilyFactory::CreateCapEvalContext() {

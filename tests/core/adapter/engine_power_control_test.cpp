@@ -113,6 +113,7 @@ TEST_F(EnginePower, ReadsTheClockCounters) {
 
 TEST_F(EnginePower, TellsClocksInMegahertz) {
   EngineClocks clocks;
+  Answer(0x00C00066, {});
   EXPECT_EQ(power.GetClocks(&device, &clocks), 0u);  // an answer without clocks
   Answer(0x00C00066, {{2, 60000}, {3, 8}, {4, 125000}});
   EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
