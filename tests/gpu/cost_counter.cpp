@@ -13,9 +13,13 @@ std::atomic<unsigned> allocations, locks;
 
 }  // namespace
 
-void* operator new(std::size_t bytes) {
+void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
   ++allocations;
-  void* const memory = std::malloc(bytes != 0 ? bytes : 1);
+  return std::malloc(bytes != 0 ? bytes : 1);
+}
+
+void* operator new(std::size_t bytes) {
+  void* const memory = operator new(bytes, std::nothrow);
   if (memory == nullptr) throw std::bad_alloc();
   return memory;
 }

@@ -26,15 +26,15 @@ constexpr PacketForm Form143(const DecoderRegisters& decoder) {
   return {PacketGeneration::k143, 0x7EC48038, decoder};
 }
 
+// By GpuVariant.
 constexpr PacketForm kForms[] = {
-    // by GpuVariant
-    Form110(),
-    Form110(),
-    Form110(),
-    Form120(),
-    Form120(),
-    Form120(),
-    Form120(),
+    Form110(),              // 110a
+    Form110(),              // 110b
+    Form110(),              // 110c
+    Form120(),              // 120a
+    Form120(),              // 120b
+    Form120(),              // 125a
+    Form120(),              // 125b
     Form130(kDecoder110),   // 130a
     Form130(kDecoder110),   // 130b
     Form130(kDecoder130c),  // 130c
