@@ -1,8 +1,5 @@
 #include "standin/fake_device.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "core/adapter/platform_info.h"
 #include "core/float_rect.h"
 #include "core/resource/resource_create_desc.h"
@@ -159,7 +156,11 @@ void FakeDeviceContext::End(u32, u32) {
 Result FakeDeviceContext::ReserveSpace(u32 words, u32) {
   const u32 size = device_.commandSpaceWords;
   if (device_.commandSpaceIsFull || device_.isLost || words > size) return kResultFailed;
-  if (space_ == 0) space_ = device_.memory.Allocate(u64(size) * sizeof(u32));
+  if (spaceWords_ != size) {
+    device_.memory.Free(space_);
+    space_ = device_.memory.Allocate(u64(size) * sizeof(u32));
+    spaceWords_ = size;
+  }
 
   // Committed words have run, so every frame may start at the front.
   bufferStart = device_.memory.At(space_, u64(size) * sizeof(u32));

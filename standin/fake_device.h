@@ -80,6 +80,7 @@ class FakeDeviceContext : public DeviceContext {
 
   FakeVideoDevice& device_;
   u64 space_ = 0;
+  u32 spaceWords_ = 0;
   std::vector<RecordedPatch> patches_;
 };
 
@@ -141,7 +142,7 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
   bool isLost = false;              // nothing succeeds any more
 
   bool blitsOnCpu = true;             // else the library's own passes blit
-  u32 commandSpaceWords = 64 * 1024;  // of every context made from now on
+  u32 commandSpaceWords = 64 * 1024;  // of the next reservation, at most
 
   void SetSetting(SettingId, u32 value);
   CommandWriter* AddWriter(EngineKind);  // with its context; the main engine has one already
