@@ -74,11 +74,9 @@ constexpr std::array<AddrBitSetting, length * rowCount> BuildMirroredTable(const
 template <const BlockOrder& order, u32 length, u32 rowCount, Partners partners>
 constexpr auto kEntries = BuildMirroredTable<length, rowCount>(order, partners);
 
-// For every pipe configuration
 template <const BlockOrder& order, u32 length, Partners partners = Partners::Anywhere>
-constexpr SwizzlePatternTable kByPipes = {
-    kEntries<order, length, kPipeInterleaves * kPipeCounts * kElementSizes, partners>.data(),
-    kPipeInterleaves* kPipeCounts* kElementSizes, length};
+constexpr SwizzlePatternTable kByPipes = {kEntries<order, length, kRowsByPipes, partners>.data(),
+                                          kRowsByPipes, length};
 
 template <const BlockOrder& order, u32 length>
 constexpr SwizzlePatternTable kPlain = {

@@ -167,15 +167,13 @@ constexpr PipeRunLayout kVolumeDisplay = {
     0,
     kVolumeTails};
 
-constexpr u32 kRowCount = kPipeInterleaves * kPipeCounts * kElementSizes;
-
 // The pipe entries stand together from the bit of the pipe interleave up; all others keep their
 // order around them.
-constexpr std::array<AddrBitSetting, kRowLength * kRowCount> BuildPipeRunTable(
+constexpr std::array<AddrBitSetting, kRowLength * kRowsByPipes> BuildPipeRunTable(
     const PipeRunLayout& layout) {
-  std::array<AddrBitSetting, kRowLength* kRowCount> table = {};
+  std::array<AddrBitSetting, kRowLength* kRowsByPipes> table = {};
   AddrBitSetting* next = table.data();
-  for (u32 row = 0; row < kRowCount; ++row) {
+  for (u32 row = 0; row < kRowsByPipes; ++row) {
     const u32 size = row % kElementSizes, group = row / kElementSizes;
     const u32 pipeCountLog2 = group % kPipeCounts;
     const u32 firstPipeBit = kLeastInterleaveLog2 + group / kPipeCounts;
@@ -191,7 +189,7 @@ constexpr std::array<AddrBitSetting, kRowLength * kRowCount> BuildPipeRunTable(
                          ParsePattern<kMaxPipeEntries>(layout.spares[size]), layout.slicesToZero);
     const auto tail = ParsePattern<kFirstEntries>(layout.tails[pipeCountLog2][size]);
 
-    // The first pipe entry always stands for Y3.
+    // Where entry 7 is Y3, the first pipe entry stands for it.
     if (pipeCountLog2 != 0 && first.back() == YBit(3)) first.back() = YBit(4);
     next = std::copy(first.begin(), first.end(), next);
     next = std::copy_n(tail.begin(), firstPipeBit - kFirstEntries, next);
@@ -206,7 +204,7 @@ template <const PipeRunLayout& layout>
 constexpr auto kEntries = BuildPipeRunTable(layout);
 
 template <const PipeRunLayout& layout>
-constexpr SwizzlePatternTable kTable = {kEntries<layout>.data(), kRowCount, kRowLength};
+constexpr SwizzlePatternTable kTable = {kEntries<layout>.data(), kRowsByPipes, kRowLength};
 
 }  // namespace
 

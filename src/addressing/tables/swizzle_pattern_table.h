@@ -28,6 +28,7 @@ inline constexpr u32 kElementSizes = 5;     // 1 to 16 bytes
 inline constexpr u32 kPipeCounts = 7;       // 1 to 64 pipes
 inline constexpr u32 kPipeInterleaves = 3;  // 256 to 1024 bytes; 2048 has no pattern
 inline constexpr u32 kLeastInterleaveLog2 = 8;
+inline constexpr u32 kRowsByPipes = kPipeInterleaves * kPipeCounts * kElementSizes;
 
 constexpr bool HasPatterns(u32 pipeInterleaveLog2, u32 pipeCountLog2, u32 elementBytesLog2) {
   return pipeInterleaveLog2 - kLeastInterleaveLog2 < kPipeInterleaves &&
