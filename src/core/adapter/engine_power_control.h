@@ -12,6 +12,8 @@ namespace roz {
 class TimerMonitor;
 struct EnginePowerRequest;
 
+enum ClockCounterMode : u32 { kClockCountersStart, kClockCountersStop, kClockCountersRead };
+
 struct EngineClocks {
   u32 engineMHz = 0, engineCount = 0, memoryMHz = 0;
 };
@@ -45,7 +47,7 @@ class EnginePowerControl : public RootObject {
                             u32 decodeCeiling, u32 client, EngineKind);
 
   Result GetClocks(VideoDevice*, EngineClocks* out);
-  // Clock counters. mode: 0 starts them, 1 stops them, 2 reads them.
+  // Clock counters; only reading answers anything.
   Result QueryPowerInfo(VideoDevice*, u32 mode, u32 out[10]);
 
   // Whether the engines run at full power, by what the host last told.
