@@ -1,0 +1,186 @@
+#include "core/registry/service_registry.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/os/os_thread.h"
+#include "core/registry/handle_table.h"
+#include "core/registry/scoped_device_guard.h"
+#include "core/settings/driver_settings.h"
+
+namespace roz {
+namespace {
+
+class PlainDevice : public VideoDevice {
+ public:
+  explicit PlainDevice(DeviceShell* shell = nullptr) : VideoDevice(shell) {}
+
+  u32 SendEscape(u32, u32, const void*, u32, void*, u32) override { return 0; }
+  u32 SendGenericEscape(u32, const void*, u32, void*) override { return 0; }
+  u32 QueryEscapeValue(u32) override { return 0; }
+  OverlayController* GetOverlayController() override { return nullptr; }
+  u32 SetFullScreenOptimization(bool) override { return 0; }
+  bool IsHostState1() override { return false; }
+  bool UsesVcopClocks() override { return false; }
+  std::unique_ptr<DeviceContext> CreateContext(EngineKind) override { return nullptr; }
+};
+
+struct Receiver : SlotTableBase {
+  void HandleNotification(DeviceNotification& notification) override {
+    targets.push_back(notification.target);
+    if (onNotification) onNotification(notification);
+  }
+  std::vector<VideoDevice*> targets;
+  std::function<void(DeviceNotification&)> onNotification;
+};
+
+using Targets = std::vector<VideoDevice*>;
+
+TEST(HandleTable, ReusesNumbersOnlyAfterTheUnusedOnes) {
+  HandleTable<int, 3> table;
+  EXPECT_EQ(table.GetAt(0), nullptr);
+  EXPECT_EQ(table.Add(10), 0u);
+  EXPECT_EQ(table.Add(11), 1u);
+  table.RemoveAt(1);
+  table.RemoveAt(0);
+  table.RemoveAt(0);
+  EXPECT_TRUE(table.IsEmpty());
+  for (const u32 expected : {2, 1, 0, 3, 4, 5, 6}) EXPECT_EQ(table.Add(20), expected);
+  EXPECT_EQ(table.GetCapacity(), 12u);
+  EXPECT_EQ(*table.GetAt(6), 20);
+  EXPECT_EQ(table.GetAt(7), nullptr);
+}
+
+TEST(ServiceRegistry, DeliversToTheOwnersThatAreMeant) {
+  PlainDevice a, b;
+  Receiver both, onlyB;
+  AttachObject(&both, &a, kRegistryUnderlayState);
+  AttachObject(&both, &b, kRegistryUnderlayState);
+  AttachObject(&onlyB, &b, kRegistryUnderlayState);
+  AttachObject(&onlyB, &b, kRegistryUnderlayReset);
+
+  DeviceNotification everybody = {.kind = kRegistryUnderlayState};
+  PostDeviceRequest(everybody);
+  EXPECT_EQ(everybody.target, nullptr);
+  EXPECT_EQ(both.targets, (Targets{&a, &b}));
+  EXPECT_EQ(onlyB.targets, Targets{&b});
+
+  DeviceNotification forA = {.kind = kRegistryUnderlayState, .target = &a};
+  PostDeviceRequest(forA);
+  EXPECT_EQ(both.targets, (Targets{&a, &b, &a}));
+  EXPECT_EQ(onlyB.targets, Targets{&b});
+
+  DetachObject(&both, &a, kRegistryUnderlayState);
+  DetachObject(&both, &a, kRegistryUnderlayState);
+  PostDeviceRequest(everybody);
+  EXPECT_EQ(both.targets, (Targets{&a, &b, &a, &b}));
+
+  DetachObject(&both, &b, kRegistryUnderlayState);
+  EXPECT_EQ(both.GetSlot(kRegistryUnderlayState), kNoSlot);
+  DetachObject(&onlyB, &b, kRegistryUnderlayState);
+  DetachObject(&onlyB, &b, kRegistryUnderlayReset);
+}
+
+TEST(ServiceRegistry, ReceiversMayAttachAndDetach) {
+  PlainDevice device;
+  Receiver first, second;
+  std::vector<Receiver> added(120);  // the table grows meanwhile
+  AttachObject(&first, &device, kRegistryUnderlayReset);
+  AttachObject(&second, &device, kRegistryUnderlayReset);
+  first.onNotification = [&](DeviceNotification&) {
+    DetachObject(&first, &device, kRegistryUnderlayReset);
+    DetachObject(&second, &device, kRegistryUnderlayReset);
+    for (Receiver& object : added) AttachObject(&object, &device, kRegistryUnderlayReset);
+  };
+  DeviceNotification notification = {.kind = kRegistryUnderlayReset};
+  PostDeviceRequest(notification);
+  EXPECT_EQ(first.targets.size(), 1u);
+  EXPECT_TRUE(second.targets.empty());
+  for (Receiver& object : added) DetachObject(&object, &device, kRegistryUnderlayReset);
+}
+
+TEST(ServiceRegistry, FilesDevicesAsTheSettingsSay) {
+  const struct {
+    u32 dispatcher, values;
+    bool isFiled, answersValues;
+  } cases[] = {{0, 1, false, false}, {1, 0, true, false}, {1, 1, true, true}};
+  for (const auto& row : cases) {
+    DeviceShell shell;
+    shell.settings = std::make_unique<DriverSettings>();
+    shell.settings->values[kSetting_EnableEventDispatcher] = row.dispatcher;
+    shell.settings->values[kSetting_EnableRozUIO] = row.values;
+    PlainDevice device(&shell);
+    RegisterInRegistry(&device);
+    EXPECT_EQ(device.GetSlot(kRegistryDevice) != kNoSlot, row.isFiled);
+    for (const RegistryKind kind : {kRegistrySetDecodeToss, kRegistryForward, kRegistryUnused28}) {
+      EXPECT_EQ(device.GetSlot(kind) != kNoSlot, row.answersValues);
+    }
+    UnregisterFromRegistry(&device);
+    for (u32 kind = 0; kind < kRegistryKindCount; ++kind) {
+      EXPECT_EQ(device.GetSlot(RegistryKind(kind)), kNoSlot);
+    }
+  }
+}
+
+// Hands what it hears to the device, as decoders and processors do.
+struct GuardedObject : Receiver {
+  GuardedObject(VideoDevice* device, RegistryKind kind) : device(device), kind(kind) {
+    onNotification = [device](DeviceNotification& heard) { device->SetEventState(heard); };
+    AttachObject(this, device, kind);
+  }
+  ~GuardedObject() override { DetachObject(this, device, kind); }
+  VideoDevice* const device;
+  const RegistryKind kind;
+};
+
+TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
+  constexpr u32 kRounds = 200;
+  PlainDevice device;
+  for (const RegistryKind kind : {kRegistryBlt, kRegistryDecodeEndFrame, kRegistryDecodeCreate}) {
+    const GuardedObject filed(&device, kind);
+    u32 inside = 0, overlaps = 0, done = 0;  // unguarded on purpose
+    const auto work = [&] {
+      for (u32 i = 0; i < kRounds; ++i) {
+        // Objects come and go inside the operation.
+        const ScopedDeviceGuard guard(&device, kind);
+        const GuardedObject created(&device, kind);
+        overlaps += inside++;
+        os::Sleep(0);
+        --inside;
+        ++done;
+      }
+    };
+    OsThread threads[3];
+    for (OsThread& thread : threads) ASSERT_TRUE(thread.Start(work));
+    for (OsThread& thread : threads) thread.WaitForExit();
+    EXPECT_EQ(overlaps, 0u);
+    EXPECT_EQ(done, 3 * kRounds);
+  }
+}
+
+TEST(ScopedDeviceGuard, EndsAlsoWithoutTheObjectThatHeardItBegin) {
+  PlainDevice device;
+  auto filed = std::make_unique<GuardedObject>(&device, kRegistryDecodeCreate);
+  Receiver watcher;
+  std::vector<bool> heard;
+  watcher.onNotification = [&](DeviceNotification& now) { heard.push_back(now.busy); };
+  AttachObject(&watcher, &device, kRegistryDecodeCreate);
+  {
+    const ScopedDeviceGuard guard(&device, kRegistryDecodeCreate);
+    filed.reset();
+    // The host comes back into the library before the operation has ended.
+    const ScopedDeviceGuard nested(&device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard otherKind(&device, kRegistryBlt);
+  }
+  EXPECT_EQ(heard, (std::vector<bool>{true, false}));
+  { const ScopedDeviceGuard next(&device, kRegistryDecodeCreate); }
+  EXPECT_EQ(heard.size(), 4u);
+  DetachObject(&watcher, &device, kRegistryDecodeCreate);
+}
+
+}  // namespace
+}  // namespace roz
