@@ -12,16 +12,20 @@ struct FloatPoint {
 
 struct FloatRect {
   f32 left = 0, top = 0, right = 0, bottom = 0;
-  static FloatRect FromSize(u32 width, u32 height);
+
+  static constexpr FloatRect FromSize(u32 width, u32 height) {
+    return {0, 0, f32(width), f32(height)};
+  }
 };
 
+// The integer part, as far as the type reaches; 0 for what is not a number.
 template <typename Integer>
-constexpr Integer TruncateTo(f64 value) {  // saturating; not-a-number gives 0
+constexpr Integer TruncateTo(f64 value) {
   using Limits = std::numeric_limits<Integer>;
   if (value != value) return 0;
-  return value <= f64(Limits::min())   ? Limits::min()
-         : value >= f64(Limits::max()) ? Limits::max()
-                                       : Integer(value);
+  if (value <= f64(Limits::min())) return Limits::min();
+  if (value >= f64(Limits::max())) return Limits::max();
+  return Integer(value);
 }
 
 }  // namespace roz

@@ -5,26 +5,34 @@
 
 namespace roz {
 
-u32 FindInPtrList(const PtrList*, const u32* key);
-
-void SetInPtrList(PtrList*, u32* key, u32 word);  // 0 when absent
-
 struct PtrListNode {
-  PtrListNode *next = nullptr, *prev = nullptr;
+  PtrListNode* next = nullptr;  // toward the tail
+  PtrListNode* prev = nullptr;
   void* value = nullptr;
-};  // next: toward the tail
+};
 
-// Newest at the head; does not own the values.
+// A doubly linked list of pointers, the newest at the head. It does not own what they point to and
+// has no lock.
 class PtrList {
  public:
   PtrList() = default;
   ~PtrList();
   PtrList(const PtrList&) = delete;
-  u32 count = 0;
-  PtrListNode *head = nullptr, *tail = nullptr;
+  PtrList& operator=(const PtrList&) = delete;
+
+  // At the head, or behind `after`. Null, and nothing changes, without a value or memory.
   PtrListNode* Insert(void* value, PtrListNode* after = nullptr);
-  void* Remove(PtrListNode*);
+  void* Remove(PtrListNode* node);  // the node's value
   void Clear();
+
+  u32 count = 0;
+  PtrListNode* head = nullptr;
+  PtrListNode* tail = nullptr;
 };
+
+// For lists whose values are words that several objects share: the word behind `key` as long as the
+// list holds that pointer. Find answers 0 otherwise, Set does nothing. The list may be null.
+u32 FindInPtrList(const PtrList* list, const u32* key);
+void SetInPtrList(PtrList* list, u32* key, u32 word);
 
 }  // namespace roz

@@ -37,4 +37,9 @@ Result SharedPageRegistry::Rebind(VideoDevice*, u32 heap) {
   return kResultOk;
 }
 
+bool SharedPageRegistry::IsHeapInUse(VideoDevice*, u32 heap) const {
+  ROZ_FIRST_FORM();
+  return {};
+}
+
 }  // namespace roz

@@ -21,6 +21,7 @@ class SharedPageRegistry : public RootObject {
   Result Unregister(VideoDevice*, u32 index, u32 pageAddress, u32 pageHandle);
   Result SetLevel(VideoDevice*, u32 index, u32 level);
   Result Rebind(VideoDevice*, u32 heap);
+  bool IsHeapInUse(VideoDevice*, u32 heap) const;  // Rebind would have something to ask for
 };
 
 }  // namespace roz

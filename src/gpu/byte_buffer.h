@@ -5,14 +5,14 @@
 #include "core/forward.h"
 #include "core/root_object.h"
 
+// Buffers of plain bytes. For the host they are pictures of one-byte elements, 256 wide.
 namespace roz {
 
 Result CreateByteBuffer(VideoDevice*, VideoResource** out, u64 bytes, u32 heapType);
 
 SurfaceBase* GetBufferSurface(VideoResource*);
 
-Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset,
-                       std::span<const u8> bytes);  // of a buffer that the CPU can reach; the
-                                                    // caller keeps both inside it
+// Into a buffer that the CPU can reach; a range that leaves it is refused.
+Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset, std::span<const u8> bytes);
 
 }  // namespace roz

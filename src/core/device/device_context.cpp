@@ -1,92 +1,78 @@
 #include "core/device/device_context.h"
 
-#include "core/device/engine_kind.h"
-#include "core/first_form.h"
-#include "core/root_object.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
 
 namespace roz {
 
-DeviceContext::DeviceContext(EngineKind first) : kind(first) {}
+void DeviceContext::Acquire() { ++nesting; }
 
-void DeviceContext::Acquire() { ROZ_FIRST_FORM(); }
+u32 DeviceContext::Release() { return nesting != 0 ? --nesting : 0; }
 
-u32 DeviceContext::Release() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+Result DeviceContext::Begin(u32*, u32, u32, u32, u32*) { return kResultOk; }
 
-Result DeviceContext::IsAvailable() {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
-
-void DeviceContext::ReleasePowerTag() { ROZ_FIRST_FORM(); }
-
-Result DeviceContext::Begin(u32* id, u32 sizeA, u32 sizeB, u32 priority, u32* hostReference) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
-
-void DeviceContext::End(u32 id, u32 hostReference) { ROZ_FIRST_FORM(); }
+void DeviceContext::End(u32, u32) {}
 
 Result DeviceContext::Reopen(u32* id, u32 sizeA, u32 sizeB, u32 priority, u32* hostReference) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+  if (kind != kEngineMjpeg && kind != kEngineMjpegNew) ROZ_LOG(kLogDeviceContext);
+
+  const u32 uses = nesting;
+  for (u32 i = 0; i < uses; ++i) End(0, 0);
+  const Result result = Begin(id, sizeA, sizeB, priority, hostReference);
+  for (u32 i = 0; i < uses; ++i) Acquire();
+  return result;
 }
 
-u32 DeviceContext::GetFreeWords() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+Result DeviceContext::IsAvailable() { return kResultOk; }
+
+bool DeviceContext::IsContextIntact() { return true; }
+
+void DeviceContext::ReleasePowerTag() {}
+
+u32 DeviceContext::GetFreeWords() { return capacityWords - writeIndex; }
 
 u32 DeviceContext::GetWritePosition() const {
-  ROZ_FIRST_FORM();
-  return {};
+  return u32(reinterpret_cast<u8*>(cpuPointer + writeIndex) - bufferStart) & ~3u;
 }
 
-void DeviceContext::TagJobStart(std::span<const u32> tags) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::TagJobEnd(u32 record[18]) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::SetEntries(const u32 block[15]) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::SetFlagEntry(bool on) { ROZ_FIRST_FORM(); }
-
-u32 DeviceContext::Escape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) {
-  ROZ_FIRST_FORM();
-  return {};
+void DeviceContext::SetEntries(const u32 block[15]) {
+  const ScopedLock lock(stateMutex);
+  for (u32 i = 0; i < std::size(entries); ++i) {
+    const u32 value = block[i + 1];
+    if (value == 0 && entries[i] == 0) continue;
+    entries[i] = value;
+    pendingMask |= 1u << i;
+  }
 }
 
-void DeviceContext::WaitFirstFence(VideoResource*) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::SignalSecondFence(VideoResource*) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::WaitSecondFence(VideoResource*) { ROZ_FIRST_FORM(); }
-
-void DeviceContext::SignalFirstFence(VideoResource*) { ROZ_FIRST_FORM(); }
-
-Result DeviceContext::SignalSyncObject() {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+void DeviceContext::SetFlagEntry(bool on) {
+  u32 block[15] = {};
+  block[7] = on ? 1 : 0;
+  SetEntries(block);
 }
 
-Result DeviceContext::WaitSyncObject(u32 value) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
+u32 DeviceContext::Escape(u32, u32, const void*, u32, void*) { return 0; }
 
-Result DeviceContext::GetFenceValue(u32* out) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
+void DeviceContext::TagJobStart(std::span<const u32>) {}
 
-void DeviceContext::EmitStartMarkers(VideoDevice*) { ROZ_FIRST_FORM(); }
+void DeviceContext::TagJobEnd(u32[18]) {}
 
-void DeviceContext::SetProtectedMode(bool on) { ROZ_FIRST_FORM(); }
+void DeviceContext::WaitFirstFence(VideoResource*) {}
 
-bool DeviceContext::IsContextIntact() {
-  ROZ_FIRST_FORM();
-  return {};
-}
+void DeviceContext::SignalSecondFence(VideoResource*) {}
+
+void DeviceContext::WaitSecondFence(VideoResource*) {}
+
+void DeviceContext::SignalFirstFence(VideoResource*) {}
+
+Result DeviceContext::SignalSyncObject() { return kResultNotHandled; }
+
+Result DeviceContext::WaitSyncObject(u32) { return kResultNotHandled; }
+
+Result DeviceContext::GetFenceValue(u32*) { return kResultNotHandled; }
+
+void DeviceContext::EmitStartMarkers(VideoDevice*) {}
+
+void DeviceContext::SetProtectedMode(bool) {}
 
 }  // namespace roz

@@ -1,14 +1,20 @@
 #include "core/device/device_shell.h"
 
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <span>
+
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "capability/platform/platform_info_provider.h"
 #include "core/adapter/engine_power_control.h"
 #include "core/adapter/platform_info.h"
-#include "core/first_form.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/os/power_services.h"
 #include "core/os/system_event_listener.h"
-#include "core/root_object.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "d3d9/device/device_worker.h"
@@ -16,48 +22,155 @@
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/family/gpu_family_factory.h"
+#include "platform/os.h"
 
 namespace roz {
+namespace {
+
+char dumpFolder[1024] = "C:\\";  // of the process; the last shell's choice holds
+
+void SetDumpFolder(const char* folder) {
+  const size_t length = std::min(std::strlen(folder), sizeof(dumpFolder) - 1);
+  std::memcpy(dumpFolder, folder, length);
+  dumpFolder[length] = 0;
+}
+
+void ChooseDumpFolder(const DriverSettings& settings) {
+  if (settings.GetValue(kSetting_LoggerTempFolderUsage) != 1) {
+    if (const char* folder = settings.GetText(kText_LoggerDirectoryPath)) SetDumpFolder(folder);
+    return;
+  }
+  const std::string folder = os::GetTemporaryFolder();
+  if (folder.empty() || folder.size() >= sizeof(dumpFolder)) {
+    ROZ_LOG(kLogOs);
+  } else {
+    SetDumpFolder(folder.c_str());
+  }
+}
+
+}  // namespace
+
+const char* GetDumpFolder() { return dumpFolder; }
+
+bool SelectCapabilityCore(const DeviceShell& shell) {
+  if (shell.settings->GetValue(kSetting_AFS_ForAllASICs) != 0) return true;
+  const u32 family = shell.platform->adapter.familyId;
+  const u32 revision = shell.platform->adapter.revisionId;
+  return family >= 136 || (family == 135 && revision >= 97 && revision <= 254) ||
+         (family == 130 && revision >= 80);
+}
 
 DeviceShell::DeviceShell() = default;
 
 DeviceShell::~DeviceShell() = default;
 
-Result DeviceShell::Initialize(const AdapterDescription&) {
-  ROZ_FIRST_FORM();
+Result DeviceShell::CreateWorker() { return kResultOk; }
+
+Result DeviceShell::CreateEnginePowerControl() { return kResultOk; }
+
+Result DeviceShell::OpenTweakMemory() { return kResultOk; }
+
+Result DeviceShell::Initialize(const AdapterDescription& adapter) {
+  if (settings == nullptr || platform == nullptr) {
+    ROZ_LOG(kLogDeviceShell);
+    return kResultFailed;
+  }
+  settings->ApplyLogLevels();
+  ChooseDumpFolder(*settings);
+
+  listener.reset(new (std::nothrow) SystemEventListener);
+  if (listener == nullptr) return kResultFailed;
+  // The shell also works without its queues.
+  if (listener->Initialize(*settings) != kResultOk) ROZ_LOG(kLogDeviceShell);
+
+  Result result = CreateWorker();
+  if (result == kResultOk) result = CreateEnginePowerControl();
+  if (result == kResultOk) result = OpenTweakMemory();
+  if (result == kResultOk) result = CreateFeatureObjects();
+  if (result == kResultOk) result = CreateFamilyObjects(adapter);
+  return result;
+}
+
+Result DeviceShell::CreateFeatureObjects() {
+  featureState = CreateFeatureState(*settings);
+  if (featureState == nullptr || featureState->Initialize(*this) != kResultOk) {
+    ROZ_LOG(kLogDeviceShell);
+    return kResultFailed;
+  }
+  infoProvider.reset(new (std::nothrow) PlatformInfoProvider(*this));
+  if (infoProvider == nullptr) return kResultOutOfMemory;
+  const Result started = featureState->Start();
+  if (started != kResultOk) return started;
+
+  factory = CreateGpuFamilyFactory(*this);
+  if (factory == nullptr) return kResultFailed;
+  capManager.reset(new (std::nothrow) CapManager(settings->GetValue(kSetting_Ruradaviv) != 0));
+  return capManager != nullptr ? CreateCapEvents() : kResultOutOfMemory;
+}
+
+Result DeviceShell::CreateCapEvents() {
+  constexpr i32 kFirstNewClass = 50;
+  constexpr u32 kPlainKind = 3;
+  if (infoProvider->GetCapClass() < kFirstNewClass || SelectCapabilityCore(*this)) {
+    capCoreKind = kPlainKind;
+  }
+  for (u32 attempt = 0; attempt < 2; ++attempt) {
+    capEvents = CreateCapEventFrontEnd(*settings, &capCoreKind);
+    if (capEvents != nullptr && capEvents->Initialize(*this) == kResultOk) return kResultOk;
+    if (capEvents != nullptr) capEvents->Shutdown();
+    capEvents.reset();
+    capCoreKind = kPlainKind;
+  }
+  ROZ_LOG(kLogDeviceShell);
+  return kResultFailed;
+}
+
+Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
+  familyCaps = factory->CreateGpuFamilyCaps(settings.get(), platform.get());
+  if (familyCaps == nullptr) return kResultFailed;
+  familyCaps->Initialize();
+  familyCaps->decoderInstance = u32(adapter.decoderInstance);
+
+  featureDefaults = factory->CreateFamilyFeatureDefaults();
+  if (featureDefaults == nullptr) return kResultFailed;
+  const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
+  featureDefaults->SelectDisplayTarget({adapter.engines, count});
+  shellToken = factory->CreateShellToken();
   return kResultOk;
 }
 
-void DeviceShell::Teardown() { ROZ_FIRST_FORM(); }
-
-Result DeviceShell::BroadcastNotification(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+void DeviceShell::Teardown() {
+  surfaceNotifier.reset();
+  shellToken.reset();
+  if (capEvents != nullptr) capEvents->Shutdown();
+  capEvents.reset();
+  if (capManager != nullptr) capManager->Release();
+  capManager.reset();
+  factory.reset();
+  worker.reset();
+  enginePower.reset();
+  familyCaps.reset();
+  featureDefaults.reset();
+  if (tweaks != nullptr) tweaks->Close();
+  tweaks.reset();
+  if (infoProvider != nullptr) infoProvider->Detach();
+  infoProvider.reset();
+  if (featureState != nullptr) featureState->ReleaseRecords();
+  featureState.reset();
+  if (listener != nullptr) listener->Shutdown();
+  listener.reset();
+  if (settings != nullptr) settings->ReleaseLogLevels();
+  platform.reset();
+  settings.reset();
 }
 
-Result DeviceShell::CreateWorker() {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
-
-Result DeviceShell::CreateEnginePowerControl() {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
-
-Result DeviceShell::OpenTweakMemory() {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
-
-bool SelectCapabilityCore(const DeviceShell&) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-const char* GetDumpFolder() {
-  ROZ_FIRST_FORM();
-  return {};
+Result DeviceShell::BroadcastNotification(VideoDevice* device) {
+  if (capEvents == nullptr) return kResultFailed;
+  capEvents->AttachDevice(device);
+  if (worker != nullptr) worker->Register(device);
+  PowerServices* const power = listener != nullptr ? listener->power.get() : nullptr;
+  if (power != nullptr) power->Broadcast(device);
+  return capEvents->NotifyDeviceInitialized(device);
 }
 
 }  // namespace roz

@@ -5,27 +5,34 @@
 
 namespace roz {
 
-// From shell->featureDefaults (numbers: its features) and settings.
+// What the encoders of the newer firmware interface may do on this device: as the GPU family
+// offers it, with the registry's changes.
 class XepEncodeOptions : public RootObject {
  public:
   Result Initialize(VideoDevice*);
-  bool hevcAvailable = false /*1*/, h264Available = false /*2*/, qmcFlag = false /*3*/,
-       qmc2Flag = false /*4*/, qmc3Flag = false /*5*/, smibs = false, commandDump = false,
-       logDump = false;
-  u32 worstCaseOutputs = 3, feedbackRingSize = 16, capabilityWordV = 0 /*rate A*/,
-      capabilityWordH = 0 /*rate B*/, instance = 0 /*selected target*/;
-  bool inputTiling = false /*6*/, pictureStatistics = false /*18*/, option19 = true /*19*/,
-       aswAvailable = false /*20*/, multiSlice = false /*21*/, qpMap = false /*22*/;
-  bool encodes8K = false /*23*/, localMemory = false /*24*/, resourceSetOptOut = false /*26*/,
-       fifthMethod = false /*27*/, thirdMode = false /*28*/, largePictureStatistics = false /*29*/;
+
+  bool hevcAvailable = false, h264Available = false;
+  bool qmcFlag = false, qmc2Flag = false, qmc3Flag = false;
+  bool encodes8K = false, aswAvailable = false, multiSlice = false, qpMap = false;
+  bool inputTiling = false, localMemory = false;
+  bool pictureStatistics = false, largePictureStatistics = false;
+  bool resourceSetOptOut = false, fifthMethod = false, thirdMode = false, option19 = true;
+
+  u32 worstCaseOutputs = 3, feedbackRingSize = 16;
+  u32 capabilityWordV = 0, capabilityWordH = 0;  // rates
+  u32 instance = 0;                              // of the encoder block
+
+  bool smibs = false, commandDump = false, logDump = false;
 };
 
+// The same for the older HEVC encoder.
 class LegacyHevcEncodeOptions : public RootObject {
  public:
-  Result Initialize(VideoDevice*);  // asks the factory for FamilyFeatureFlags
-  bool hevcEncEnabled = false, commandModel = false, commandDump = false, logDump = false,
-       chromaWorkaround = false, tilingForm = false;
+  Result Initialize(VideoDevice*);
+
+  bool hevcEncEnabled = false, tilingForm = false, chromaWorkaround = false;
   u32 worstCaseNumOutputs = 8;
+  bool commandModel = false, commandDump = false, logDump = false;
 };
 
 }  // namespace roz

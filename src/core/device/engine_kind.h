@@ -4,18 +4,25 @@
 
 namespace roz {
 
+// Engines of the GPU, as the library numbers them.
 enum EngineKind : u32 {
   kEngineMain = 0,  // shaders, kernels, blits
+
   kEngineDecoder = 1,
   kEngineMjpeg = 8,
-  kEngineDecoderNew = 18,
-  kEngineMjpegNew = 19,  // new: families with decoder flag 36
+  kEngineDecoderNew = 18,  // these two: families whose decoder has a second generation
+  kEngineMjpegNew = 19,
+  kEngineRegisterJobs = 20,
+
   kEngineKex = 4,
   kEngineKexSecond = 5,
   kEngineKexDisplay = 6,
-  kEngineKexDual = 9,  // command records; Display when engineAvailable[6]
-  kEngineHevcEncode0 = 12,
-  kEngineHevcEncode1 = 13,  // older HEVC encoder
+  kEngineKexDual = 9,  // command records; takes the place of Display when engineAvailable[6]
+  kEngineKex10 = 10,   // nobody uses this one and the next
+  kEngineKex11 = 11,
+
+  kEngineHevcEncode0 = 12,  // the older HEVC encoder
+  kEngineHevcEncode1 = 13,
   kEngineXep0 = 14,
   kEngineXep1 = 15,
   kEngineXep2 = 16,
@@ -23,12 +30,11 @@ enum EngineKind : u32 {
   kEngineXepSecond1 = 22,
   kEngineXepSecond2 = 23,
   kEngineEncodeCommand = 17,
-  kEngineRegisterJobs = 20,
-  kEngineHost2 = 2,
+
+  kEngineHost2 = 2,  // the host's own
   kEngineHost3 = 3,
   kEngineHost7 = 7,
-  kEngineKex10 = 10,
-  kEngineKex11 = 11,  // nobody uses these
+
   kEngineCount = 24
 };
 

@@ -1,13 +1,123 @@
 #include "core/device/kex_encode_options.h"
 
-#include "core/first_form.h"
-#include "core/root_object.h"
+#include "core/adapter/platform_info.h"
+#include "core/device/device_shell.h"
+#include "core/device/setting_override.h"
+#include "core/settings/driver_settings.h"
+#include "d3d9/decode/decode_queries.h"
+#include "gpu/family/engine_params.h"
 
 namespace roz {
+namespace {
 
-Result KexEncodeOptions::Initialize(VideoDevice*) {
-  ROZ_FIRST_FORM();
+constexpr u32 kFirstOptimizedYear = 2016;
+
+void OverrideModeBit(const VideoDevice& device, SettingId id, KexMode mode, u32& mask) {
+  bool isOn = (mask & mode) != 0;
+  OverrideWhenSet(device, id, isOn);
+  mask = isOn ? mask | mode : mask & ~u32(mode);
+}
+
+}  // namespace
+
+Result KexEncodeOptions::Initialize(VideoDevice* device) {
+  DecodeCapsQuery* const caps = device->decodeCapsQuery.get();
+  EngineParams* const engine = device->engineParameters.get();
+  if (caps == nullptr || engine == nullptr || caps->Initialize(device) != kResultOk ||
+      engine->Initialize(device) != kResultOk) {
+    return kResultFailed;
+  }
+  numInstances = caps->capsWords[1];
+  enableYuvCopy = caps->available;
+  capsFlag = caps->capsFlag;
+  contextBasedPowerManagement = caps->flagB;
+  firmwareStatsDump = caps->flagC;
+  ReadEngine(*engine);
+
+  const AdapterDescription& adapter = device->shell->platform->adapter;
+  if (adapter.year >= kFirstOptimizedYear) {
+    const auto isSet = [&](SettingId id) { return device->GetSettingValue(id) != 0; };
+    bigSwOptimizationP2 = isSet(kSetting_KEXBigSWSkypeOptimizationP2Enable) && adapter.isOrxCpu;
+    bigSwOptimizationMode = isSet(kSetting_KEXBigSWSkypeOptimizationEnable) ? 7
+                            : twoPipeModeDisabled                           ? 3
+                                                                            : 0;
+  }
+  ReadSettings(*device);
   return kResultOk;
+}
+
+void KexEncodeOptions::ReadSettings(const VideoDevice& device) {
+  OverrideModeBit(device, kSetting_KEXForceH264Full, kKexFull, modeMask);
+  OverrideModeBit(device, kSetting_KEXForceH264SVC, kKexSvc, modeMask);
+  OverrideModeBit(device, kSetting_KEXForceH264Entropy, kKexEntropy, modeMask);
+  OverrideModeBit(device, kSetting_KEXForceH264Display, kKexDisplay, modeMask);
+  const u32 instances = device.GetSettingValue(kSetting_KEXForceNumInstances);
+  if (instances <= 2) numInstances = instances;
+  if (numInstances == 0) modeMask = 0;
+
+  OverrideWhenSet(device, kSetting_KEXDisableTaskSubmission, disableTaskSubmission);
+  OverrideWhenSet(device, kSetting_KEXMinNumOutputsH264Full, minOutputsFull);
+  OverrideWhenSet(device, kSetting_KEXNumFeedbackH264Full, numFeedbackFull);
+  OverrideWhenSet(device, kSetting_KEXMinNumOutputsH264Entropy, minOutputsEntropy);
+  OverrideWhenSet(device, kSetting_KEXNumFeedbackH264Entropy, numFeedbackEntropy);
+  OverrideWhenSet(device, kSetting_KEXMinNumOutputsH264Display, minOutputsDisplay);
+  OverrideWhenSet(device, kSetting_KEXNumFeedbackH264Display, numFeedbackDisplay);
+  OverrideWhenSet(device, kSetting_KEXNumTasksH264Display, numTasksDisplay);
+  OverrideWhenSet(device, kSetting_KEXRefTilingFormat, refTilingFormat);
+  OverrideWhenSet(device, kSetting_KEXExtraFeedbackSize, extraFeedbackSize);
+  OverrideWhenSet(device, kSetting_KEXEnableIBPlayback, enableIbPlayback);
+  OverrideWhenSet(device, kSetting_KEXDEMEnforceHRD, enforceHrd);
+  OverrideWhenSet(device, kSetting_KEXEnableYUVCopy, enableYuvCopy);
+  OverrideWhenSet(device, kSetting_KEXForceYUVCopyEnable, yuvCopyEnable);
+  yuvCopyEnable = yuvCopyEnable && enableYuvCopy;
+  OverrideWhenSet(device, kSetting_KEXEnableContextBasedPowerManagement,
+                  contextBasedPowerManagement);
+  if (!enableIbPlayback) OverrideWhenSet(device, kSetting_KEXEnableIBDumping, enableIbDumping);
+
+  disablePowerControl = device.GetSettingValue(kSetting_KEXDisableVoltane) != 0;
+  if (disablePowerControl) enginePowerFlag = false;
+  OverrideWhenSet(device, kSetting_KEXTossPoints, tossPoints);
+  if (!twoPipeModeDisabled) {
+    OverrideWhenSet(device, kSetting_KEXForceTwoPipeModeDisabled, twoPipeModeDisabled);
+  }
+  if (!mbOffloadingDisabled) {
+    OverrideWhenSet(device, kSetting_KEXForceMBOffloadingDisabled, mbOffloadingDisabled);
+  }
+  if (!reservedVmCacheDisabled) {
+    OverrideWhenSet(device, kSetting_KEXForceReservedVMCacheDisabled, reservedVmCacheDisabled);
+  }
+  OverrideWhenSet(device, kSetting_KEXEnableASW, enableAsw);
+
+  const char* const path = device.shell->settings->GetText(kText_KEXFWStatsDumpPath);
+  if (path == nullptr) return;
+  firmwareStatsDumpPath = path;
+  firmwareStatsDump = *path != 0;
+}
+
+void KexEncodeOptions::ReadEngine(const EngineParams& engine) {
+  modeMask = engine.blockMask;
+  minOutputsFull = engine.minOutputsFull;
+  numFeedbackFull = engine.numFeedbackFull;
+  minOutputsEntropy = engine.minOutputsEntropy;
+  numFeedbackEntropy = engine.numFeedbackEntropy;
+  minOutputsDisplay = engine.minOutputsDisplay;
+  numFeedbackDisplay = engine.numFeedbackDisplay;
+  numTasksDisplay = engine.numTasksDisplay;
+  engineValueA = engine.engineValueA;
+  engineValueB = engine.engineValueB;
+  // The family's options come in the order of these members.
+  const bool* const options = engine.options;
+  refTilingFormat = options[0] ? 2 : engine.refTilingFormat;
+  enginePowerFlag = options[1];
+  engineFlagB = options[2];
+  engineFlagC = options[3];
+  twoPipeModeDisabled = !options[4];
+  mbOffloadingDisabled = !options[5];
+  reservedVmCacheDisabled = !options[6];
+  engineFlagD = options[7];
+  engineFlagE = options[8];
+  engineFlagF = options[9];
+  engineFlagG = options[10];
 }
 
 }  // namespace roz

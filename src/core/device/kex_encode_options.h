@@ -5,26 +5,43 @@
 
 namespace roz {
 
+enum KexMode : u32 { kKexFull = 1, kKexSvc = 2, kKexEntropy = 4, kKexDisplay = 8 };
+
+// Limits and switches of the older H.264 encoder on this device: as the kernel driver and the GPU
+// family offer them, with the registry's changes.
 class KexEncodeOptions : public RootObject {
  public:
-  Result Initialize(VideoDevice*);  // reads decodeCapsQuery and engineParameters of the device
-  u32 numInstances = 0, modeMask = 0 /*1 Full, 2 SVC, 4 Entropy, 8 Display*/, minOutputsFull = 0,
-      numFeedbackFull = 0, minOutputsEntropy = 0, numFeedbackEntropy = 0;
-  u32 minOutputsDisplay = 0, numFeedbackDisplay = 0, numTasksDisplay = 0, engineValueA = 0,
-      engineValueB = 0, refTilingFormat = 1, extraFeedbackSize = 0, tossPoints = 0;
-  bool disableTaskSubmission = false, enableIbDumping = false, enableIbPlayback = false,
-       enginePowerFlag = false, engineFlagB = false, engineFlagC = false;
-  bool disablePowerControl = false, enforceHrd = false, enableYuvCopy = false, capsFlag = false,
-       contextBasedPowerManagement = false;
+  Result Initialize(VideoDevice*);  // reads the device's decodeCapsQuery and engineParameters
+
+  u32 numInstances = 0;
+  u32 modeMask = 0;  // KexMode bits
+  u32 minOutputsFull = 0, numFeedbackFull = 0;
+  u32 minOutputsEntropy = 0, numFeedbackEntropy = 0;
+  u32 minOutputsDisplay = 0, numFeedbackDisplay = 0, numTasksDisplay = 0;
+  u32 engineValueA = 0, engineValueB = 0;
+  u32 refTilingFormat = 1, extraFeedbackSize = 0;
+
+  bool enginePowerFlag = false, disablePowerControl = false, contextBasedPowerManagement = false;
+  bool engineFlagB = false, engineFlagC = false, engineFlagD = false, engineFlagE = false;
+  bool engineFlagF = false, engineFlagG = false, capsFlag = false;
   bool twoPipeModeDisabled = false, mbOffloadingDisabled = false, reservedVmCacheDisabled = false;
-  bool engineFlagD = false, engineFlagE = false, engineFlagF = false, engineFlagG = false,
-       yuvCopyEnable = false, enableAsw = true;
+  bool enforceHrd = false, enableAsw = true;
+  bool enableYuvCopy = false, yuvCopyEnable = false;
+  u32 bigSwOptimizationMode = 0;
+  bool bigSwOptimizationP2 = false;
+  bool clockRaised = false;  // by the engine's context
+
+  // For tests and diagnostics.
+  u32 tossPoints = 0;
+  bool disableTaskSubmission = false, enableIbDumping = false, enableIbPlayback = false;
   bool firmwareStatsDump = false;
   const char* firmwareStatsDumpPath = nullptr;
-  u32 bigSwOptimizationMode = 0;
-  bool bigSwOptimizationP2 = false, clockRaised = false;
-  bool singleInstance = false, localMode = false, engineOption = false, secondEngine = false,
-       takesSwizzleModes = false;
+  bool singleInstance = false, localMode = false, engineOption = false, secondEngine = false;
+  bool takesSwizzleModes = false;
+
+ private:
+  void ReadEngine(const EngineParams&);
+  void ReadSettings(const VideoDevice&);
 };
 
 }  // namespace roz

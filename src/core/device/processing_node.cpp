@@ -1,51 +1,187 @@
 #include "core/device/processing_node.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "core/device/device_context.h"
-#include "core/first_form.h"
-#include "core/root_object.h"
+#include "core/adapter/platform_info.h"
+#include "core/device/device_shell.h"
+#include "core/device/kind_id_table.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
+#include "diagnostics/gpu_profiler.h"
 #include "gpu/commands/recycled_buffer_list.h"
+#include "gpu/commands/thread_trace_controller.h"
+#include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
-ProcessingNode::~ProcessingNode() = default;
+namespace {
 
-ProcessingNode::ProcessingNode(std::unique_ptr<DeviceContext> first) : context(std::move(first)) {}
+constexpr u32 kSpaceAlignment = 128;
+constexpr u32 kJobTagCount = 50;
+constexpr u32 kSubmissionMarker = 5u << 28;  // in thread traces
+constexpr u32 kHostTimestampHandedOver = 2;
 
-void ProcessingNode::Initialize(u32 words, bool preamble) { ROZ_FIRST_FORM(); }
+constexpr u64 AlignUp(u64 value, u32 alignment) {
+  return (value + alignment - 1) / alignment * alignment;
+}
 
-void ProcessingNode::Flush() { ROZ_FIRST_FORM(); }
+void ForgetSpace(DeviceContext& context) {
+  context.bufferStart = nullptr;
+  context.cpuPointer = nullptr;
+  context.writeIndex = context.committedWords = context.capacityWords = 0;
+}
 
-void ProcessingNode::Reset() { ROZ_FIRST_FORM(); }
+}  // namespace
 
-void ProcessingNode::FinishFrame(VideoDevice*) { ROZ_FIRST_FORM(); }
+ProcessingNode::ProcessingNode(std::unique_ptr<DeviceContext> context)
+    : context(std::move(context)) {}
 
-Result ProcessingNode::ProcessTree(VideoDevice*) {
-  ROZ_FIRST_FORM();
+ProcessingNode::~ProcessingNode() {
+  if (buffers != nullptr) ROZ_LOG(kLogDeviceContext);
+}
+
+void ProcessingNode::Initialize(u32 words, bool preamble) {
+  if (reserveWords != 0 || isReserved_) ROZ_LOG(kLogDeviceContext);
+  if (buffers != nullptr) {
+    buffers->keepMapped = true;
+    buffers->threshold = words;
+  }
+  reserveWords = words;
+  writesPreamble_ = preamble;
+  skipTrailer = false;
+}
+
+void ProcessingNode::Flush() {
+  if (reserveWords == 0) ROZ_LOG(kLogDeviceContext);
+  context->Commit();
+  CloseBatch();
+}
+
+void ProcessingNode::Reset() {
+  if (reserveWords == 0) ROZ_LOG(kLogDeviceContext);
+  ForgetSpace(*context);
+  CloseBatch();
+  ClearJobTags();
+}
+
+void ProcessingNode::CloseBatch() {
+  if (buffers != nullptr) buffers->keepMapped = false;
+  reserveWords = 0;
+  isReserved_ = false;
+  writesPreamble_ = true;
+}
+
+Result ProcessingNode::ProcessTree(VideoDevice* device) {
+  if (reserveWords == 0) ROZ_LOG(kLogDeviceContext);
+  if (isReserved_) return reserveResult_;
+  isReserved_ = true;
+
+  const bool isMain = context->kind == kEngineMain;
+  u32& preambleWords = preambleWords_[skipTrailer ? 1 : 0];
+  reserveResult_ =
+      context->ReserveSpace(reserveWords + (isMain ? preambleWords : 0), kSpaceAlignment);
+  if (reserveResult_ != kResultOk) {
+    // What the context still names is the last batch's space: nothing may land there.
+    ROZ_LOG(kLogDeviceContext);
+    ForgetSpace(*context);
+  } else if (isMain && writesPreamble_) {
+    const u32 before = context->writeIndex;
+    WriteFramePreamble(device);
+    preambleWords = context->writeIndex - before;
+  }
+  if (device->UsesVcopClocks()) context->FlushEntries();
+  return reserveResult_;
+}
+
+bool ProcessingNode::HasRoom(u32 words) const {
+  return context->cpuPointer != nullptr &&
+         u64(context->committedWords) + context->writeIndex + words <= context->capacityWords;
+}
+
+bool ProcessingNode::MakeRoom(VideoDevice* device, u32 words) {
+  ProcessTree(device);
+  return HasRoom(words);
+}
+
+void ProcessingNode::WriteWords(VideoDevice* device, const u32* words, u32 count) {
+  if (!MakeRoom(device, count) || words == nullptr) return;
+  std::copy_n(words, count, context->cpuPointer + context->writeIndex);
+  context->writeIndex += count;
+}
+
+void ProcessingNode::AddIdPatch(VideoDevice* device, u32 value) {
+  if (device->kindIdTable == nullptr || !device->kindIdTable->IsKindSupported(context->kind)) {
+    return;
+  }
+  ProcessTree(device);
+  context->AddFixedPatchPair(value);
+}
+
+Result ProcessingNode::AcquireBuffer(VideoDevice* device) {
+  return buffers != nullptr ? buffers->Acquire(device) : kResultFailed;
+}
+
+Result ProcessingNode::StoreBufferEntries(VideoDevice* device, const IndexedEntry* pixel,
+                                          u32 pixelCount, const IndexedEntry* vertex,
+                                          u32 vertexCount) {
+  if (buffers == nullptr || buffers->current == nullptr) return kResultFailed;
+  SurfaceBase* surface = buffers->current->GetPlaneSet(kFrame)->GetPlane(0);
+
+  constexpr u64 kEntryBytes = sizeof(IndexedEntry::u);
+  const u64 pixelBytes = kEntryBytes * MaxEntryIndexPlusOne(pixel, pixelCount);
+  const u64 vertexBytes = kEntryBytes * MaxEntryIndexPlusOne(vertex, vertexCount);
+  const u64 vertexOffset = buffers->usedBytes + AlignUp(pixelBytes, buffers->alignment);
+  const u64 end = vertexOffset + AlignUp(vertexBytes, buffers->alignment);
+  if (end > surface->GetSize()) return kResultFailed;
+
+  if (pixelBytes != 0) {
+    StoreIndexedEntries(surface, pixel, pixelCount, buffers->usedBytes);
+    surface->BindRawBuffer(device, u32(pixelBytes), buffers->usedBytes, 0);
+  }
+  if (vertexBytes != 0) {
+    StoreIndexedEntries(surface, vertex, vertexCount, u32(vertexOffset));
+    surface->BindVertexConstants(device, u32(vertexBytes), u32(vertexOffset));
+  }
+  buffers->usedBytes = u32(end);
   return kResultOk;
 }
 
-bool ProcessingNode::MakeRoom(VideoDevice*, u32 words) {
-  ROZ_FIRST_FORM();
-  return {};
+void ProcessingNode::FinishFrame(VideoDevice* device) {
+  if (isReserved_) return;
+
+  if (buffers != nullptr && buffers->current != nullptr &&
+      (!buffers->keepMapped || buffers->flushNeeded)) {
+    buffers->current->Unlock(device);
+    buffers->current = nullptr;
+    buffers->usedBytes = 0;
+    buffers->flushNeeded = false;
+  }
+
+  if ((jobTagBits_[0] | jobTagBits_[1]) != 0) context->TagJobStart(jobTagBits_);
+  context->TagJobEnd(jobRecord);
+
+  GpuProfiler* profiler = device->gpuProfiler.get();
+  if (profiler != nullptr && profiler->traceController != nullptr && reserveWords == 0) {
+    profiler->traceController->InsertMarker(device, kSubmissionMarker);
+  }
+  context->ResetSpace();
+  if (profiler != nullptr) {
+    profiler->RecordHostTimestamp(kHostTimestampHandedOver);
+    ++profiler->submissionNumber;
+  }
+  ClearJobTags();
 }
 
-void ProcessingNode::WriteWords(VideoDevice*, const u32* words, u32 count) { ROZ_FIRST_FORM(); }
-
-void ProcessingNode::AddIdPatch(VideoDevice*, u32 value) { ROZ_FIRST_FORM(); }
-
-Result ProcessingNode::AcquireBuffer(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+void ProcessingNode::SetJobTagBit(u32 bit) {
+  if (bit < kJobTagCount) jobTagBits_[bit / 32] |= 1u << bit % 32;
 }
 
-Result ProcessingNode::StoreBufferEntries(VideoDevice*, const IndexedEntry* pixel, u32 pixelCount,
-                                          const IndexedEntry* vertex, u32 vertexCount) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+void ProcessingNode::ClearJobTags() {
+  std::ranges::fill(jobTagBits_, 0);
+  std::ranges::fill(jobRecord, 0);
 }
-
-void ProcessingNode::SetJobTagBit(u32 bit) { ROZ_FIRST_FORM(); }
 
 }  // namespace roz

@@ -4,6 +4,7 @@
 
 namespace roz {
 
+// What an entry of the trace logger is about. The settings switch them on by groups.
 enum LogCategory : u32 {
   kLogCadence = 1,
   kLogContrast = 2,
@@ -32,7 +33,7 @@ enum LogCategory : u32 {
   kLogPower = 27,
   kLogKexEncode = 28,
   kLogHevcEncode = 29,
-  kLogXepEncode = 30,
+  kLogXepEncode = 30,  // in no group: never logged
   kLogVideoProcess = 32,
   kLogCompose = 36,
   kLogOverlay = 38,
@@ -65,5 +66,7 @@ enum LogCategory : u32 {
   kLogFeatureState = 103,
   kLogCapEvents = 104,
 };
+
+inline constexpr u32 kLogCategoryCount = 105;
 
 }  // namespace roz

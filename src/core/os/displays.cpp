@@ -1,17 +1,26 @@
 #include "core/os/displays.h"
 
-#include "core/first_form.h"
+#include "platform/os.h"
 
 namespace roz {
 
 bool GetTotalDesktopPixels(u64* total) {
-  ROZ_FIRST_FORM();
-  return {};
+  constexpr u32 kMaxDisplays = 6;
+  if (total == nullptr) return false;
+  *total = 0;
+  bool isKnown = false;
+  os::Display display;
+  for (u32 i = 0; i < kMaxDisplays; ++i) {
+    if (!os::GetDisplay(i, &display) || !display.attached) continue;
+    *total += u64(display.current.width) * display.current.height;
+    isKnown = true;
+  }
+  return isKnown;
 }
 
 u32 QueryMonitorForWindow(const void* window) {
-  ROZ_FIRST_FORM();
-  return {};
+  os::Display display;
+  return os::GetDisplayOfWindow(window, &display) ? display.sourceId : 0;
 }
 
 }  // namespace roz

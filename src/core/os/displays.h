@@ -4,8 +4,11 @@
 
 namespace roz {
 
+// Sums the pixels of all displays; false when there is none.
 bool GetTotalDesktopPixels(u64* total);
 
-u32 QueryMonitorForWindow(const void* window);  // its source id
+// The video source, as the kernel numbers them, that shows the display nearest to the window;
+// 0, the first, when that can't be told.
+u32 QueryMonitorForWindow(const void* window);
 
 }  // namespace roz

@@ -1,17 +1,45 @@
 #include "core/os/files.h"
 
-#include "core/first_form.h"
+#include <string>
+
+#include "platform/os.h"
 
 namespace roz {
+namespace {
+
+constexpr size_t kMaxLibraryPath = 255;
+
+std::FILE* OpenExistingOrNew(const char* path) {
+  std::FILE* const file = os::OpenFile(path, "r+b");
+  return file != nullptr ? file : os::OpenFile(path, "w+b");
+}
+
+}  // namespace
 
 std::FILE* OpenFile(const char* name, bool inSystemFolder, u32 flags) {
-  ROZ_FIRST_FORM();
-  return {};
+  std::string path;
+  if (inSystemFolder) {
+    path = os::GetSystemFolder();
+    if (path.empty()) return nullptr;
+  }
+  path += name;
+
+  std::FILE* file = nullptr;
+  if ((flags & kOpenWrite) == 0) {
+    file = os::OpenFile(path.c_str(), "rb");
+  } else if ((flags & kOpenAppend) != 0) {
+    file = OpenExistingOrNew(path.c_str());
+  } else {
+    file = os::OpenFile(path.c_str(), (flags & kOpenRead) != 0 ? "w+b" : "wb");
+  }
+  if (file != nullptr && (flags & kOpenAppend) != 0) std::fseek(file, 0, SEEK_END);
+  return file;
 }
 
 void* LoadSystemLibrary(const char* name, const char* folder) {
-  ROZ_FIRST_FORM();
-  return {};
+  if (folder == nullptr || *folder == 0) return os::LoadLibrary(name, true);
+  const std::string path = std::string(folder) + name;
+  return path.size() <= kMaxLibraryPath ? os::LoadLibrary(path.c_str(), false) : nullptr;
 }
 
 }  // namespace roz

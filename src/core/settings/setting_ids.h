@@ -4,6 +4,7 @@
 
 namespace roz {
 
+// Every setting is a registry value of the same name and a number here: kSetting_ and the name.
 enum SettingId : u32 {
   kSetting_UseBT601CSC = 0,
   kSetting_3to2pulldown_DEF = 1,
@@ -469,8 +470,10 @@ enum SettingId : u32 {
   kSetting_EnablePRDCBCS = 463,
 };
 
+inline constexpr u32 kSettingCount = 465;  // three of these numbers have no name
 inline constexpr u32 kSettingUnset = 0xFFFFFFFF;
 
+// The settings that keep their text.
 enum TextSettingId : u32 {
   kText_LoggerDirectoryPath = 0,
   kText_ThreadTracingDumpPath = 1,
@@ -487,5 +490,7 @@ enum TextSettingId : u32 {
   kText_KexDebugLogLevels = 12,
   kText_KDXDownsamplingRatio = 13,
 };
+
+inline constexpr u32 kTextSettingCount = 14;
 
 }  // namespace roz

@@ -9,30 +9,23 @@
 
 namespace roz {
 
-// One request to a processor.
+enum SampleFormat : u32 {
+  kSampleUnknown = 0,
+  kSampleProgressive = 2,
+  kSampleEvenFirst = 3,
+  kSampleOddFirst = 4,
+  kSampleEvenField = 5,
+  kSampleOddField = 6,
+  kSampleSubStream = 7
+};
+
+// One request to a processor. From the times, formats and sizes of its samples it works out which
+// one is current, which may serve as references, and so which processing mode is possible.
 class StreamDesc {
  public:
-  ExtendedFormatRecord format;
-  FloatRect targetRect;
-  i64 targetTime = 0;
-  f32 alpha = 0;
-  u16 backgroundColor[4] = {};  // alpha, Y, Cr, Cb
-  u32 inputCount = 0;
-  SampleDesc* inputs[16] = {};
-  u16 destFlags = 0, destFlagExtension = 0;
-  f32 procAmp[4] = {};  // brightness, contrast, hue, saturation, everywhere
-  u32 constrictionWidth = 0, constrictionHeight = 0, requestedMode = 0, effectiveMode = 0;
-  u32 streamCount = 0;
-  SampleDesc* streams[16] = {};
-  u32 mainIndex = 0, cadenceFuture = 0, futureCount = 0, subStreamCount = 0;
-  SampleDesc* subStreams[16] = {};
-  u8 fieldParity = 0;
-  bool repeatMark = false, discontinuityMark = false;
-  u32 cadencePhase = 0, cadenceType = 0;
-  f32 frcValue = 0;
-  bool hasStreamHdr = false, hasDisplayHdr = false;
-  HdrMetadataRecord streamHdr = {}, displayHdr = {};
-  HdrColorDescription sourceColor, outputColor;
+  static constexpr u32 kMaxSamples = 16;
+
+  // The samples stay the caller's; more than the lists hold are left out.
   static StreamDesc CreateFull(const u16 background[4], const FloatRect& target,
                                u32 constrictionWidth, u32 constrictionHeight, u32 mode,
                                std::span<SampleDesc* const>, u32 futureCount, bool secondField,
@@ -40,15 +33,63 @@ class StreamDesc {
   static StreamDesc CreateBasic(u32 mode, std::span<SampleDesc* const>, bool secondField,
                                 const f32 procAmp[4]);
   static StreamDesc CreateMinimal(u32 mode, SampleDesc*);
-  void Update();
-  SampleDesc* GetStream(u32 index) const;
-  SampleDesc* GetSubStream(u32 index) const;  // null out of range
+
+  void Update();  // after the fields down to futureCount are set
+
+  SampleDesc* GetStream(u32 index) const;  // null out of range, like the next
+  SampleDesc* GetSubStream(u32 index) const;
+
+  // Rectangles of a whole request, one per stream; the split screen draws only a part of them.
   struct Rects {
     const FloatRect *to, *from, *subTo, *subFrom;
     FloatRect target;
-  };  // one per stream
+  };
   void SetStreamRects(const DemoModeRenderer&, const Rects&);
   void RestoreStreamRects(const Rects&);
+
+  // --- As asked for
+
+  ExtendedFormatRecord format;
+  FloatRect targetRect;
+  i64 targetTime = 0;
+  f32 alpha = 0;
+  u16 backgroundColor[4] = {};  // alpha, Y, Cr, Cb
+  u16 destFlags = 0, destFlagExtension = 0;
+  f32 procAmp[4] = {};                                // brightness, contrast, hue, saturation
+  u32 constrictionWidth = 0, constrictionHeight = 0;  // 0: none
+  u32 requestedMode = 0;
+  u32 inputCount = 0;
+  SampleDesc* inputs[kMaxSamples] = {};
+  u32 futureCount = 0;  // samples at the end that are only references
+
+  // --- As worked out
+
+  u32 effectiveMode = 0;
+  u32 streamCount = 0, subStreamCount = 0;
+  SampleDesc* streams[kMaxSamples] = {};
+  SampleDesc* subStreams[kMaxSamples] = {};
+  u32 mainIndex = 0;      // of the current sample
+  u32 cadenceFuture = 0;  // 1: the newest sample serves as a reference
+  u8 fieldParity = 0;     // of the current sample, at the target time
+
+  // --- Marks and state of the processors
+
+  bool repeatMark = false, discontinuityMark = false;
+  u32 cadencePhase = 0, cadenceType = 0;
+  f32 frcValue = 0;
+  bool hasStreamHdr = false, hasDisplayHdr = false;
+  HdrMetadataRecord streamHdr = {}, displayHdr = {};
+  HdrColorDescription sourceColor, outputColor;
+
+ private:
+  void TakeSamples(std::span<SampleDesc* const>, bool secondField);
+  void SortInputs();
+  void SelectReferences();
+  void SelectField();
+  bool HasSteadyCadence() const;
+  bool CanUse(u32 index) const;
+  bool CanReference(u32 index, i64 distance, i64 duration) const;
+  bool ExceedsConstriction(u32 index) const;
 };
 
 }  // namespace roz

@@ -1,24 +1,40 @@
 #pragma once
 
+#include <memory>
+
 #include "core/forward.h"
 #include "core/root_object.h"
 
 namespace roz {
 
+enum BlitFlags : u32 {
+  kBlitFilter = 1,  // may scale
+  kBlitRotate = 2,
+  kBlitOnlyCopy = 4,  // no specialised operation
+  kBlitDownscale = 0x10
+};
+
 struct BlitParams {
-  u32 flags = 0;  // 1 filter, scale; 2 rotate; 4 only copy; 0x10 downscale
+  u32 flags = 0;
   u32 rotation = 0, filterArgument = 0;
   VideoResource* weightTable = nullptr;
   const ColorConversionMatrix* matrix = nullptr;
 };
 
-// Copies, converts, scales, fills; no rectangle: the whole.
+// Copies, converts, scales and fills surfaces. It draws nothing itself: formats, sizes and flags
+// decide which operation of the GPU family does the work, or that the host does it. Without a
+// rectangle the whole surface is meant.
 class SurfaceBlitter : public RootObject {
  public:
+  SurfaceBlitter();
+  ~SurfaceBlitter() override;
+
   Result CreateOperationTable(VideoDevice*);
-  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
-                        const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
-                        const BlitParams& = {});
+  void ReleaseResources(VideoDevice*);
+
+  virtual Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
+                                const FloatRect* toRect = nullptr,
+                                const FloatRect* fromRect = nullptr, const BlitParams& = {});
   Result CopyRect(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
                   const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                   const BlitParams& = {});
@@ -26,6 +42,7 @@ class SurfaceBlitter : public RootObject {
                             const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                             const BlitParams& = {});
 
+  // color: bytes B, G, R, A or V, U, Y, A
   Result ColorFill(VideoDevice*, VideoResource*, u32 color, const FloatRect* = nullptr);
   Result ColorFillByFormat(VideoDevice*, VideoResource*, u32 color, const FloatRect&);
   Result FillPlaneRect(VideoDevice*, SurfaceBase*, u32 value, const FloatRect* = nullptr);
@@ -34,8 +51,22 @@ class SurfaceBlitter : public RootObject {
   virtual Result BltFallback(VideoDevice*, VideoResource* to, VideoResource* from,
                              const FloatRect& toRect, const FloatRect& fromRect,
                              const BlitParams&) = 0;
-  virtual Result ColorFillImpl(VideoDevice*, VideoResource*, u32 color,
-                               const FloatRect&) = 0;  // kResultNotHandled: ColorFillByFormat
+  // kResultNotHandled: the fill goes plane by plane.
+  virtual Result ColorFillImpl(VideoDevice*, VideoResource*, u32 color, const FloatRect&) = 0;
+
+ private:
+  struct Operations;
+  struct Request;
+
+  BicubicScaler* GetOperation(VideoDevice*);
+  Result RunDownscale(const Request&);
+  Result RunConversion(const Request&);
+  Result RunScaling(const Request&, bool isRgb);
+  Result CopyFrames(const Request&);
+  Result WeaveFields(const Request&);
+  Result CopyFields(const Request&);
+
+  std::unique_ptr<Operations> operations_;
 };
 
 }  // namespace roz

@@ -141,6 +141,7 @@ void Dx11VideoDevice::StopIdleTimer() {
 
 void Dx11VideoDevice::Teardown() {
   StopIdleTimer();
+  if (shell_->enginePower != nullptr) shell_->enginePower->FinishDevice(this);
   if (shell_->worker != nullptr) {
     shell_->worker->RemoveDeviceJobs(this);
     shell_->worker->Unregister(this);

@@ -25,14 +25,17 @@
 namespace roz {
 namespace {
 
-constexpr u32 kRegistryPath = 232;  // text within the creation arguments, which are 608 bytes
-constexpr u32 kCreationBytes = 608;
+constexpr u32 kRegistryPath = 232;  // text within the creation arguments
+constexpr u32 kCreationBytes = sizeof(PlatformInfo::creationArguments);
 constexpr u32 kCachedClocks = 2640;  // within the adapter information
 
-std::unique_ptr<PlatformInfo> CreatePlatformInfo(const AdapterDescription& adapter) {
+std::unique_ptr<PlatformInfo> CreatePlatformInfo(const AdapterDescription& adapter,
+                                                 const u8* arguments, const u8* information) {
   std::unique_ptr<PlatformInfo> platform(new (std::nothrow) PlatformInfo);
   if (platform == nullptr) return nullptr;
   platform->adapter = adapter;
+  std::memcpy(platform->creationArguments, arguments, sizeof(platform->creationArguments));
+  std::memcpy(platform->adapterInformation, information, sizeof(platform->adapterInformation));
   platform->processId = os::GetProcessId();
   os::GetProcessImagePath().copy(platform->processImagePath,
                                  sizeof(platform->processImagePath) - 1);
@@ -54,7 +57,7 @@ Result DeviceShell9::Initialize(const u8* arguments, const u8* information) {
 
   if (settings->GetValue(kSetting_EnableUnderlayEmulation) != 0) adapter->hasUnderlay = 1;
   // Without the registry the shell stays without a platform, and its initialisation fails.
-  if (hasRegistry) platform = CreatePlatformInfo(*adapter);
+  if (hasRegistry) platform = CreatePlatformInfo(*adapter, arguments, information);
 
   const Result result = DeviceShell::Initialize(*adapter);
   if (result != kResultOk) return result;

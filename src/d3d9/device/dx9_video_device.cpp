@@ -119,6 +119,7 @@ Result Dx9VideoDevice::CreateOptions() {
 }
 
 void Dx9VideoDevice::Teardown() {
+  if (shell->enginePower != nullptr) shell->enginePower->FinishDevice(this);
   if (shell->worker != nullptr) {
     shell->worker->RemoveDeviceJobs(this);
     shell->worker->Unregister(this);

@@ -1,9 +1,15 @@
 #pragma once
 
+#include "core/forward.h"
 #include "core/root_object.h"
 
 namespace roz {
 
-class TemporalMixPass : public RootObject {};
+// Mixes a picture with the ones before it.
+class TemporalMixPass : public RootObject {
+ public:
+  Result Run(VideoDevice*, VideoResource* picture);
+  void Reset();
+};
 
 }  // namespace roz

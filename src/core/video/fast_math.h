@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/types.h"
+
+namespace roz {
+
+// The angle of (x, y) in radians, to the nearest of 512 slopes in each eighth of the circle.
+f32 FastAtan2(f32 y, f32 x);
+
+// Luminance in cd/m2 as a PQ code of 0 to 1.
+f32 LinearToPq(f32 luminance);
+
+}  // namespace roz

@@ -1,0 +1,71 @@
+#include "gpu/family/processing_object_cache.h"
+
+#include "capability/manager/cap_manager.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "shader/passes/shader_denoise_filter.h"
+#include "vp/convert/bicubic_scaler.h"
+#include "vp/legacy/enhance/legacy_detail_enhance.h"
+
+namespace roz {
+namespace {
+
+bool UsesVariant(const VideoDevice& device) {
+  const CapManager* const manager = device.GetCapManager();
+  if (manager == nullptr) return false;
+  const u32 allowed = manager->QueryCurrentFeature(FeatureId::ThirdPartyFilters);
+  return manager->QueryFeature(FeatureId::ThirdPartyFilters, allowed) != 0;
+}
+
+template <typename Entry>
+void Release(VideoDevice* device, Entry& entry) {
+  if (entry.object != nullptr) entry.object->ReleaseResources(device);
+  entry.object.reset();
+}
+
+}  // namespace
+
+ProcessingObjectCache::ProcessingObjectCache() = default;
+
+ProcessingObjectCache::~ProcessingObjectCache() {
+  if (detailEnhance_.object || denoiseFilter_.object || scaler_.object) ROZ_LOG(kLogBlit);
+}
+
+template <typename T, typename Create>
+T* ProcessingObjectCache::GetOrCreate(VideoDevice* device, Entry<T>& entry, Create create) {
+  const bool isVariant = UsesVariant(*device);
+  if (entry.object == nullptr || entry.isVariant != isVariant) {
+    Release(device, entry);
+    entry = {create(*device->shell->factory), isVariant};
+    if (entry.object == nullptr) ROZ_LOG(kLogBlit);
+  }
+  return entry.object.get();
+}
+
+LegacyDetailEnhance* ProcessingObjectCache::GetDetailEnhance(VideoDevice* device) {
+  return GetOrCreate(device, detailEnhance_,
+                     [](GpuFamilyFactory& factory) { return factory.CreateLegacyDetailEnhance(); });
+}
+
+ShaderDenoiseFilter* ProcessingObjectCache::GetDenoiseFilter(VideoDevice* device) {
+  return GetOrCreate(device, denoiseFilter_, [&](GpuFamilyFactory& factory) {
+    return factory.CreateShaderDenoiseFilter(device);
+  });
+}
+
+BicubicScaler* ProcessingObjectCache::GetScaler(VideoDevice* device) {
+  return GetOrCreate(device, scaler_, [&](GpuFamilyFactory& factory) {
+    return factory.CreateBicubicScaler(device);
+  });
+}
+
+void ProcessingObjectCache::ReleaseAll(VideoDevice* device) {
+  Release(device, detailEnhance_);
+  Release(device, denoiseFilter_);
+  Release(device, scaler_);
+}
+
+}  // namespace roz

@@ -1,0 +1,351 @@
+#include "standin/dx9_host.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace roz {
+namespace {
+
+constexpr u32 kCommandWords = 64 * 1024;
+
+Dx9Host* current = nullptr;  // the host of the one device handle
+
+constexpr u32 FourCc(const char (&code)[5]) {
+  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
+}
+
+PixelKind GetPixelKind(u32 format) {
+  switch (format) {
+    case FourCc("NV12"):
+      return PixelKind::Nv12;
+    case FourCc("P010"):
+      return PixelKind::P010;
+    case FourCc("YV12"):
+      return PixelKind::Yv12;
+    case FourCc("YUY2"):
+    case FourCc("UYVY"):
+    case 23:
+    case 24:
+    case 25:
+      return PixelKind::Bytes2;
+    case 113:
+    case 115:
+      return PixelKind::Bytes8;
+    case 116:
+      return PixelKind::Bytes16;
+    default:
+      return format >= 150 && format <= 158 ? PixelKind::Bytes1 : PixelKind::Bytes4;
+  }
+}
+
+HostRectangle ToRectangle(const i32 rect[4]) {
+  return {f32(rect[0]), f32(rect[1]), f32(rect[2]), f32(rect[3])};
+}
+
+}  // namespace
+
+Dx9Host::Dx9Host(InitFunctions initFunctions, GpuVariant variant) : adapter(variant) {
+  current = this;
+  contexts_[0] = {};
+  FillCallbacks();
+  library.size = sizeof(library);
+  initFunctions(&callbacks, &library);
+}
+
+Dx9Host::~Dx9Host() {
+  DestroyDevice();
+  current = nullptr;
+}
+
+Dx9Host& Dx9Host::Get(HostDevice) { return *current; }
+
+bool Dx9Host::Fails() {
+  ++callCount;
+  return failCall != 0 && callCount == failCall;
+}
+
+bool Dx9Host::CreateDevice() {
+  const AdapterInformationHolder holder = {{}, adapter.adapterInformation.data()};
+  shell = library.createDeviceShell(nullptr, adapter.creationArguments.data(), &holder);
+  if (shell == nullptr) return false;
+  device = library.createVideoDevice(kDeviceHandle, shell);
+  if (device == nullptr) {
+    DestroyDevice();
+    return false;
+  }
+  library.fillDeviceFunctions(device, deviceFunctions);
+  return true;
+}
+
+void Dx9Host::DestroyDevice() {
+  std::vector<u32> ours;
+  for (const auto& [handle, resource] : resources_) {
+    if (resource.isOurs) ours.push_back(handle);
+  }
+  for (const u32 handle : ours) DestroyResource(handle);
+  if (device != nullptr) library.destroyVideoDevice(device);
+  device = nullptr;
+  if (shell != nullptr) library.destroyDeviceShell(shell);
+  shell = nullptr;
+}
+
+u32 Dx9Host::CountObjects() const {
+  return u32(resources_.size() + contexts_.size() - 1 + fences_.size()) + engineIds_;
+}
+
+// --- Resources
+
+u32 Dx9Host::AddResource(const HostPicture& picture) {
+  const u32 handle = nextHandle_++;
+  Resource& resource = resources_[handle];
+  resource.picture = picture;
+  resource.picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u));
+  return handle;
+}
+
+u32 Dx9Host::CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags) {
+  const u32 handle = AddResource(HostPicture(GetPixelKind(format), width, height));
+  HostAllocationBlock block = {
+      .width = width, .height = height, .format = format, .hostResource = handle};
+  const D3DDDIARG_CREATERESOURCE arguments = {
+      .format = format, .pool = 3, .runtimeResource = handle, .flags = resourceFlags};
+  Resource& resource = resources_[handle];
+  resource.isOurs = true;
+  resource.wrapper = library.createResource(device, &arguments, 0, &block);
+  if (resource.wrapper != nullptr) {
+    library.setResourceAllocationSize(device, resource.wrapper, resource.picture.GetBytes());
+    return handle;
+  }
+  memory.Free(resource.picture.gpuAddress);
+  resources_.erase(handle);
+  return 0;
+}
+
+void Dx9Host::DestroyResource(u32 handle) {
+  const auto found = resources_.find(handle);
+  if (found == resources_.end()) return;
+  const Resource resource = found->second;
+  if (resource.wrapper != nullptr) library.destroyResource(device, resource.wrapper);
+  resources_.erase(handle);
+  memory.Free(resource.picture.gpuAddress);
+}
+
+u8* Dx9Host::GetPixels(u32 resource) {
+  const HostPicture& picture = GetPicture(resource);
+  return memory.At(picture.gpuAddress, picture.GetBytes());
+}
+
+// --- Engines
+
+u32 Dx9Host::GetEngineKind(u32 engineCode) const {
+  switch (engineCode) {
+    case 3:
+    case 35:
+      return kEngineDecoder;
+    case 28:
+    case 41:
+    case 48:
+      return kEngineDecoderNew;
+    case 20:
+    case 38:
+      return kEngineMjpeg;
+    case 29:
+      return kEngineMjpegNew;
+    case 9:
+      return kEngineKex;
+    case 22:
+      return kEngineHevcEncode0;
+    case 30:
+    case 61:
+      return kEngineXep0;
+    case 33:
+      return kEngineEncodeCommand;
+    default:
+      return kEngineMain;
+  }
+}
+
+// --- What the library calls
+
+void Dx9Host::FillCallbacks() {
+  callbacks.size = sizeof(callbacks);
+  callbacks.getDevice = [](HostDevice hd) { return Get(hd).device; };
+
+  callbacks.createResource = [](HostDevice hd, HostAllocationBlock* block) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.device == nullptr || host.Fails()) return 0;
+    const u32 handle =
+        host.AddResource(HostPicture(GetPixelKind(block->format), block->width, block->height));
+    block->hostResource = handle;
+    const D3DDDIARG_CREATERESOURCE arguments = {.format = block->format, .pool = 3};
+    host.resources_[handle].wrapper =
+        host.library.createResource(host.device, &arguments, 0, block);
+    return handle;
+  };
+  callbacks.destroyResource = [](HostDevice hd, u32 resource) {
+    Get(hd).DestroyResource(resource);
+  };
+  callbacks.lockResource = [](HostDevice hd, u32 resource, u32, u32, u32) -> u8* {
+    return Get(hd).Fails() ? nullptr : Get(hd).GetPixels(resource);
+  };
+  callbacks.unlockResource = [](HostDevice, u32, u32) {};
+  callbacks.colorFill = [](HostDevice hd, const HostFillRequest* request) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return 0;
+    const HostPicture& picture = host.GetPicture(request->hostResource);
+    const u32 color = request->color;
+    const u64 packed[3] = {color};
+    const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
+    FillPicture(host.memory, picture, ToRectangle(request->rect),
+                picture.planeCount == 1 ? packed : planar);
+    return 1;
+  };
+  callbacks.blt = [](HostDevice hd, const HostBltRequest* request) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return 0;
+    return CopyPicture(host.memory, host.GetPicture(request->toResource),
+                       ToRectangle(request->toRect), host.GetPicture(request->fromResource),
+                       ToRectangle(request->fromRect));
+  };
+  callbacks.queryResource = [](HostDevice hd, u32 handle, u32, u32 query, void* out) {
+    Dx9Host& host = Get(hd);
+    const auto found = host.resources_.find(handle);
+    if (found == host.resources_.end()) return;
+    const Resource& resource = found->second;
+    const auto answer = [&](auto value) { std::memcpy(out, &value, sizeof(value)); };
+    switch (query) {
+      case kHostQueryWrapper:
+        answer(resource.wrapper);
+        break;
+      case kHostQueryGpuAddress:
+      case kHostQueryGpuAddressEx:
+        answer(resource.picture.gpuAddress);
+        break;
+      case kHostQueryRowPitch:
+        answer(resource.picture.pitch);
+        break;
+      case kHostQueryRows:
+        answer(resource.picture.rows);
+        break;
+      case kHostQueryAllocation:
+        answer(handle);
+        break;
+      default:
+        answer(u32(0));
+        break;
+    }
+  };
+  callbacks.updateResourceInfo = [](HostDevice, u32, u32, const void*) {};
+  callbacks.resourceControl = [](HostDevice, u32, u32, const HostResourceControlBlock*) {};
+  callbacks.notifyResourceAccess = [](HostDevice, const HostAccessNotice*, HostAnswer*) {};
+
+  callbacks.reserveCommandSpace = [](HostDevice hd, u32 context, u32 words, u32) -> u32* {
+    Dx9Host& host = Get(hd);
+    if (host.Fails() || words > kCommandWords) return nullptr;
+    Context& owner = host.GetContext(context);
+    if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
+    owner.usedWords = 0;
+    return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
+  };
+  callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
+  callbacks.commitCommandWords = [](HostDevice hd, u32 context, u32 words) {
+    Dx9Host& host = Get(hd);
+    Context& owner = host.GetContext(context);
+    const u32* const first =
+        reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
+        owner.usedWords;
+    owner.usedWords += words;
+    if (host.keepsSubmissions) {
+      host.submissions.push_back({owner.engine, {first, first + words}});
+    }
+    host.gpu.Run(host.GetEngineKind(owner.engine), {first, words});
+  };
+  callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
+    Get(hd).GetContext(context).usedWords = 0;
+  };
+  callbacks.addPatchLocationEx = [](HostDevice, const HostPatchBlock*) -> u32 { return 1; };
+  callbacks.addPatchLocationPair = [](HostDevice, const HostPatchPairBlock*) -> u32 { return 1; };
+  callbacks.queryContextInfo = [](HostDevice hd, u32, const HostContextQuery* in, u32,
+                                  HostContextInfo* out, u32) -> u32 {
+    Dx9Host& host = Get(hd);
+    const u64 space = host.GetContext(in->hostContext).space;
+    *out = {.word0 = u32(host.memory.At(space)),
+            .gpuAddressLow = u32(space),
+            .gpuAddressHigh = u32(space >> 32)};
+    return 1;
+  };
+  callbacks.setContextEntries = [](HostDevice, const HostContextEntries*) {};
+
+  callbacks.createEngineContextEx = [](HostDevice hd, const HostEngineContextRequest* in,
+                                       HostAnswer* out) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    out->handle = host.nextHandle_++;
+    host.contexts_[out->handle].engine = in->engine;
+    return 0;
+  };
+  callbacks.destroyEngineContext = [](HostDevice hd, u32 context) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (context == 0) return 0;
+    host.memory.Free(host.contexts_[context].space);
+    host.contexts_.erase(context);
+    return 0;
+  };
+  callbacks.registerEngineId = [](HostDevice hd, const HostEngineIdRequest*,
+                                  HostAnswer* out) -> u32 {
+    if (Get(hd).Fails()) return 1;
+    out->handle = ++Get(hd).engineIds_;
+    return 0;
+  };
+  callbacks.releaseEngineId = [](HostDevice hd, u32) { --Get(hd).engineIds_; };
+
+  callbacks.createFence = [](HostDevice hd, u32, u32) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return 0;
+    host.fences_[host.nextHandle_] = 0;
+    return host.nextHandle_++;
+  };
+  callbacks.destroyFence = [](HostDevice hd, u32 fence) -> u32 {
+    Get(hd).fences_.erase(fence);
+    return 0;
+  };
+  callbacks.signalFence = [](HostDevice hd, u32, u32, const u32* fence) -> u32 {
+    ++Get(hd).fences_[*fence];
+    return 0;
+  };
+  callbacks.waitFence = [](HostDevice hd, u32, u32, const u32* fence) -> u32 {
+    --Get(hd).fences_[*fence];
+    return 0;
+  };
+
+  callbacks.escape = [](HostDevice hd, HostEscapeBlock* block) -> u32 {
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    return host.driver.Call(block->code, block->inBytes, block->in, block->outBytes, block->out);
+  };
+  callbacks.setState = [](HostDevice hd, const HostStateBlock* block) -> u32 {
+    Get(hd).stateFlags_ = block->flags;
+    return 0;
+  };
+  callbacks.queryState = [](HostDevice hd, u32 query, void* out) -> u32 {
+    if (query == kHostStateBlock) {
+      static_cast<HostStateBlock*>(out)->flags = Get(hd).stateFlags_;
+    } else {
+      *static_cast<u32*>(out) = 0;
+    }
+    return 0;
+  };
+  callbacks.composeRects = [](HostDevice, const HostComposeRequest*) -> u32 { return 1; };
+
+  callbacks.createOverlay = [](HostDevice hd, void* block) -> u32 {
+    if (Get(hd).Fails()) return 1;
+    static_cast<HostOverlayCreate*>(block)->overlay = Get(hd).nextHandle_++;
+    return 0;
+  };
+  const auto accept = [](HostDevice, void*) -> u32 { return 0; };
+  callbacks.updateOverlay = accept;
+  callbacks.flipOverlay = accept;
+  callbacks.destroyOverlay = accept;
+}
+
+}  // namespace roz

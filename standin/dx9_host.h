@@ -1,0 +1,103 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "gpu/family/gpu_variant.h"
+#include "platform/host/d3d9_ddi.h"
+#include "standin/adapter_presets.h"
+#include "standin/gpu.h"
+#include "standin/gpu_memory.h"
+#include "standin/host_picture.h"
+#include "standin/kernel_driver.h"
+
+namespace roz {
+
+// A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, runs command
+// words when they are committed, and counts whatever the library leaves behind.
+//
+//   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k110b);
+//   if (host.CreateDevice()) host.Call(72, &beginFrame);
+class Dx9Host {
+ public:
+  using InitFunctions = void (*)(HostCallbacks9*, LibraryFunctions9*);
+
+  Dx9Host(InitFunctions, GpuVariant);
+  ~Dx9Host();
+  Dx9Host(const Dx9Host&) = delete;
+
+  // Shell, device and its functions; false and nothing left when the library refuses.
+  bool CreateDevice();
+  void DestroyDevice();
+
+  // An entry of the device-function table.
+  template <typename Arguments>
+  HResult Call(u32 index, Arguments* arguments) {
+    return reinterpret_cast<HResult (*)(HostDevice, Arguments*)>(deviceFunctions[index])(
+        kDeviceHandle, arguments);
+  }
+
+  // A resource of the application's; 0 when the library refuses it.
+  u32 CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags);
+  void DestroyResource(u32 resource);
+  u8* GetPixels(u32 resource);
+  const HostPicture& GetPicture(u32 resource) { return resources_.at(resource).picture; }
+  VideoResource* GetWrapper(u32 resource) { return resources_.at(resource).wrapper; }
+
+  // Resources, contexts, fences and engine ids that are alive.
+  u32 CountObjects() const;
+
+  struct Submission {
+    u32 engine = 0;  // the host's code of it
+    std::vector<u32> words;
+  };
+
+  static constexpr HostDevice kDeviceHandle = 0x9000;
+
+  LibraryFunctions9 library = {};
+  HostCallbacks9 callbacks = {};
+  void* deviceFunctions[128] = {};
+  DeviceShell* shell = nullptr;
+  VideoDevice* device = nullptr;
+
+  HostAdapterBlocks adapter;
+  GpuMemory memory;
+  Gpu gpu{memory};
+  KernelDriver driver;
+
+  std::vector<Submission> submissions;
+  bool keepsSubmissions = true;
+
+  // 1: the next call that may fail does, 2: the one after it, ... 0: none
+  u32 failCall = 0;
+  u32 callCount = 0;  // of those that may fail
+
+ private:
+  struct Resource {
+    HostPicture picture;
+    VideoResource* wrapper = nullptr;
+    bool isOurs = false;  // made for the application
+  };
+  struct Context {
+    u32 engine = 0;
+    u64 space = 0;
+    u32 usedWords = 0;
+  };
+
+  static Dx9Host& Get(HostDevice);
+  void FillCallbacks();
+  bool Fails();
+  u32 AddResource(const HostPicture&);
+  Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
+  u32 GetEngineKind(u32 engineCode) const;
+
+  u32 nextHandle_ = 0x100;
+  std::map<u32, Resource> resources_;
+  std::map<u32, Context> contexts_;  // 0: the main one
+  std::map<u32, i32> fences_;        // signals not waited for
+  u32 engineIds_ = 0;
+  u32 stateFlags_ = 0;
+};
+
+}  // namespace roz

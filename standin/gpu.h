@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <span>
+
+#include "core/device/engine_kind.h"
+#include "platform/types.h"
+#include "standin/gpu_memory.h"
+
+namespace roz {
+
+// Runs command words at once and in order. The main engine knows the packets whose results somebody
+// looks at later: timestamps, writes, copies and conditions on memory. Draws, dispatches and
+// registers are skipped, waits are satisfied, registers read as 0. What another engine does, a test
+// may say with a handler.
+class Gpu {
+ public:
+  using Handler = std::function<void(std::span<const u32> words)>;
+
+  explicit Gpu(GpuMemory& memory) : memory_(memory) {}
+
+  void Run(u32 engineKind, std::span<const u32> words);
+  void SetHandler(u32 engineKind, Handler handler);
+
+  u64 clock = 0x1'0000'0001;        // of timestamps; only rises
+  std::map<u32, u32> packetCounts;  // by opcode, skipped ones too
+  u32 badAddressCount = 0;          // accesses outside every allocation
+
+ private:
+  // Words of the packets that follow and must be skipped.
+  u32 RunPacket(u32 opcode, std::span<const u32> packet);
+  void Write(u64 address, const void* data, u32 bytes);
+  void Copy(u64 to, u64 from, u32 bytes);
+  u32 Read(u64 address);
+
+  void RunTimestamp(u32 selector, u64 address);
+  void RunWriteData(std::span<const u32> packet);
+  void RunCopyData(std::span<const u32> packet);
+  void RunConditionalWrite(std::span<const u32> packet);
+  void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
+
+  GpuMemory& memory_;
+  std::map<u32, Handler> handlers_;
+};
+
+}  // namespace roz

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/types.h"
+#include "standin/gpu_memory.h"
+
+namespace roz {
+
+enum class PixelKind : u8 { Bytes1, Bytes2, Bytes4, Bytes8, Bytes16, Nv12, P010, Yv12 };
+
+struct HostRectangle {
+  f32 left = 0, top = 0, right = 0, bottom = 0;
+};
+
+// A picture as a host stores it: linear, its planes one behind the other.
+struct HostPicture {
+  struct Plane {
+    u32 offset = 0, pitch = 0, width = 0, height = 0, elementBytes = 0;
+  };
+
+  HostPicture() = default;
+  HostPicture(PixelKind, u32 width, u32 height);
+
+  u32 width = 0, height = 0;
+  u32 pitch = 0, rows = 0;  // of the whole allocation, in rows of the first plane
+  u32 planeCount = 0;
+  Plane planes[3];
+  u64 gpuAddress = 0;
+
+  u32 GetBytes() const { return pitch * rows; }
+};
+
+// Nearest element; false when the pictures are of different kinds.
+bool CopyPicture(GpuMemory&, const HostPicture& to, const HostRectangle& toRect,
+                 const HostPicture& from, const HostRectangle& fromRect);
+
+// values: an element of each plane
+void FillPicture(GpuMemory&, const HostPicture&, const HostRectangle&, const u64 values[3]);
+
+}  // namespace roz
