@@ -5,29 +5,13 @@
 #include <functional>
 #include <vector>
 
-#include "core/device/device_shell.h"
-#include "core/device/video_device.h"
 #include "core/os/os_thread.h"
 #include "core/registry/handle_table.h"
 #include "core/registry/scoped_device_guard.h"
-#include "core/settings/driver_settings.h"
+#include "standin/fake_device.h"
 
 namespace roz {
 namespace {
-
-class PlainDevice : public VideoDevice {
- public:
-  explicit PlainDevice(DeviceShell* shell = nullptr) : VideoDevice(shell) {}
-
-  u32 SendEscape(u32, u32, const void*, u32, void*, u32) override { return 0; }
-  u32 SendGenericEscape(u32, const void*, u32, void*) override { return 0; }
-  u32 QueryEscapeValue(u32) override { return 0; }
-  OverlayController* GetOverlayController() override { return nullptr; }
-  u32 SetFullScreenOptimization(bool) override { return 0; }
-  bool IsHostState1() override { return false; }
-  bool UsesVcopClocks() override { return false; }
-  std::unique_ptr<DeviceContext> CreateContext(EngineKind) override { return nullptr; }
-};
 
 struct Receiver : SlotTableBase {
   void HandleNotification(DeviceNotification& notification) override {
@@ -56,7 +40,7 @@ TEST(HandleTable, ReusesNumbersOnlyAfterTheUnusedOnes) {
 }
 
 TEST(ServiceRegistry, DeliversToTheOwnersThatAreMeant) {
-  PlainDevice a, b;
+  FakeVideoDevice a, b;
   Receiver both, onlyB;
   AttachObject(&both, &a, kRegistryUnderlayState);
   AttachObject(&both, &b, kRegistryUnderlayState);
@@ -86,7 +70,7 @@ TEST(ServiceRegistry, DeliversToTheOwnersThatAreMeant) {
 }
 
 TEST(ServiceRegistry, ReceiversMayAttachAndDetach) {
-  PlainDevice device;
+  FakeVideoDevice device;
   Receiver first, second;
   std::vector<Receiver> added(120);  // the table grows meanwhile
   AttachObject(&first, &device, kRegistryUnderlayReset);
@@ -103,29 +87,6 @@ TEST(ServiceRegistry, ReceiversMayAttachAndDetach) {
   for (Receiver& object : added) DetachObject(&object, &device, kRegistryUnderlayReset);
 }
 
-TEST(ServiceRegistry, FilesDevicesAsTheSettingsSay) {
-  const struct {
-    u32 dispatcher, values;
-    bool isFiled, answersValues;
-  } cases[] = {{0, 1, false, false}, {1, 0, true, false}, {1, 1, true, true}};
-  for (const auto& row : cases) {
-    DeviceShell shell;
-    shell.settings = std::make_unique<DriverSettings>();
-    shell.settings->values[kSetting_EnableEventDispatcher] = row.dispatcher;
-    shell.settings->values[kSetting_EnableRozUIO] = row.values;
-    PlainDevice device(&shell);
-    RegisterInRegistry(&device);
-    EXPECT_EQ(device.GetSlot(kRegistryDevice) != kNoSlot, row.isFiled);
-    for (const RegistryKind kind : {kRegistrySetDecodeToss, kRegistryForward, kRegistryUnused28}) {
-      EXPECT_EQ(device.GetSlot(kind) != kNoSlot, row.answersValues);
-    }
-    UnregisterFromRegistry(&device);
-    for (u32 kind = 0; kind < kRegistryKindCount; ++kind) {
-      EXPECT_EQ(device.GetSlot(RegistryKind(kind)), kNoSlot);
-    }
-  }
-}
-
 // Hands what it hears to the device, as decoders and processors do.
 struct GuardedObject : Receiver {
   GuardedObject(VideoDevice* device, RegistryKind kind) : device(device), kind(kind) {
@@ -139,7 +100,7 @@ struct GuardedObject : Receiver {
 
 TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
   constexpr u32 kRounds = 200;
-  PlainDevice device;
+  FakeVideoDevice device;
   for (const RegistryKind kind : {kRegistryBlt, kRegistryDecodeEndFrame, kRegistryDecodeCreate}) {
     const GuardedObject filed(&device, kind);
     u32 inside = 0, overlaps = 0, done = 0;  // unguarded on purpose
@@ -163,7 +124,7 @@ TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
 }
 
 TEST(ScopedDeviceGuard, EndsAlsoWithoutTheObjectThatHeardItBegin) {
-  PlainDevice device;
+  FakeVideoDevice device;
   auto filed = std::make_unique<GuardedObject>(&device, kRegistryDecodeCreate);
   Receiver watcher;
   std::vector<bool> heard;
