@@ -28,8 +28,8 @@ class TimerQueue {
     {
       const std::lock_guard lock(mutex_);
       stop_ = true;
+      changed_.notify_all();
     }
-    changed_.notify_all();
     if (thread_.joinable()) thread_.join();
   }
 

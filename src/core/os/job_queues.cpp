@@ -43,9 +43,11 @@ struct RozQueues::Queue {
   ~Queue() { Close(); }
 
   void Close();
-  bool StartThread();
   void Work();
-  std::unique_ptr<QueueJob> TakeNext();
+
+  // The caller holds the mutex.
+  bool StartThread();
+  std::unique_ptr<QueueJob> TakeNext();  // null: nothing may start now
   Jobs TakeMatching(const void* key, bool all);
   bool IsMatchingLeft(const void* key) const;
 
@@ -56,14 +58,13 @@ struct RozQueues::Queue {
   std::vector<const void*> urgentKeys;  // of those that wait in RunMatchingNow
   const void* currentKey = nullptr;     // of the job that runs
   bool isBusy = false;                  // a job runs
-  u32 finishedCount = 0;
-  bool isSignalled = false;  // jobs may start
+  u32 finishedCount = 0;                // jobs that have ended
+  bool isSignalled = false;             // jobs may start
   bool isPaused = false;
   bool isClosed = true;
   OsThread thread;
 };
 
-// The caller holds the mutex, as for all below.
 bool RozQueues::Queue::StartThread() {
   return !isClosed && thread.Start([this] { Work(); });
 }

@@ -15,8 +15,4 @@ void DetachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind 
 // hears it once for each of its owners, with that owner as the target.
 void PostDeviceRequest(DeviceNotification& notification);
 
-// Files a device for the notifications that it answers itself. The settings may forbid it.
-void RegisterInRegistry(VideoDevice* device);
-void UnregisterFromRegistry(VideoDevice* device);
-
 }  // namespace roz

@@ -1,0 +1,73 @@
+#include "core/os/os_thread.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "core/os/os_event.h"
+
+namespace roz {
+namespace {
+
+TEST(OsEvent, HoldsWaitersUntilItIsSetOrClosed) {
+  OsEvent event(true);
+  EXPECT_TRUE(event.Wait());
+  event.Reset();
+  EXPECT_FALSE(event.Wait(0));
+
+  for (const bool close : {false, true}) {
+    OsEvent gate(false);
+    OsThread waiter;
+    ASSERT_TRUE(waiter.Start([&] { gate.Wait(); }));
+    close ? gate.Close() : gate.Set();
+    EXPECT_TRUE(waiter.WaitForExit());
+    EXPECT_TRUE(gate.Wait());
+  }
+}
+
+TEST(OsThread, RunsOneBodyAtATimeAndAsksItToStop) {
+  OsThread thread;
+  OsEvent entered(false), wake(false);
+  std::atomic<u32> bodies = 0;
+  const auto body = [&] {
+    ++bodies;
+    entered.Set();
+    do {
+      wake.Wait();
+    } while (!thread.IsStopRequested());
+  };
+  EXPECT_TRUE(thread.WaitForExit()) << "it never ran";
+
+  ASSERT_TRUE(thread.Start(body));
+  EXPECT_TRUE(thread.Start(body)) << "it runs already";
+  entered.Wait();
+  EXPECT_FALSE(thread.WaitForExit(0)) << "the body sleeps";
+  EXPECT_TRUE(thread.IsRunning());
+  wake.Set();
+  EXPECT_TRUE(thread.WaitForExit());
+  EXPECT_FALSE(thread.IsRunning());
+  EXPECT_EQ(bodies, 1u);
+
+  ASSERT_TRUE(thread.Start(body)) << "a thread that has ended starts again";
+  EXPECT_TRUE(thread.WaitForExit());
+  EXPECT_EQ(bodies, 2u);
+}
+
+TEST(OsThread, RunsAsAJobHereOrOnAThreadOfItsOwn) {
+  u32 ranOn = 0;
+  int device = 0;
+  const auto work = [&] { ranOn = os::GetThreadId(); };
+
+  OsThread here({work, &device});
+  EXPECT_EQ(here.GetStartArgument(), &device);
+  EXPECT_TRUE(here.RunInline());
+  EXPECT_EQ(ranOn, os::GetThreadId());
+  EXPECT_FALSE(here.RunInline()) << "a job runs once";
+
+  OsThread elsewhere({work, &device});
+  EXPECT_TRUE(elsewhere.RunAndWait());
+  EXPECT_NE(ranOn, os::GetThreadId());
+}
+
+}  // namespace
+}  // namespace roz
