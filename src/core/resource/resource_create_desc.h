@@ -17,7 +17,7 @@ enum ResourceCreateFlags : u32 {
   kCreateTwoPlaneTiling = 0x100,  // SurfaceLayout's allocation word is the tiling code
   kCreateHeapFixed = 0x1000,      // heapType counts, and the host may not choose another heap
   kCreateAccessedPhysically = 0x2000,
-  kCreateProtected = 0x4000  // protected content
+  kCreateProtected = 0x4000  // content
 };
 
 // A resource that the library wants for itself.
