@@ -5,6 +5,7 @@ namespace roz {
 struct AdapterDescription;
 struct AdapterEngineEntry;
 class AllocationHandles;
+struct AllocationLayout;
 class AnaglyphPass;
 class AppProfile;
 class BicubicScaler;
@@ -240,6 +241,8 @@ struct ThreadTracePerfCounter;
 struct TileInfo;
 class TweakMemory;
 class TwoPassShaderFilter;
+class UnderlayRegistration;
+struct UsageDelta;
 struct UserElement;
 struct VertexStage;
 class VideoDevice;

@@ -4,6 +4,7 @@
 
 namespace roz {
 
+// The host allocations behind a plane, as the front end that made them names them to its host.
 class AllocationHandles {
  public:
   virtual ~AllocationHandles() = default;

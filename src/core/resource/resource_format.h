@@ -4,6 +4,7 @@
 
 namespace roz {
 
+// What a resource holds. The formats of its planes are SurfaceFormat's.
 enum class ResourceFormat : u32 {
   Invalid = 0,
   XRGB8888 = 1,
@@ -14,33 +15,46 @@ enum class ResourceFormat : u32 {
   X8 = 6,
   XX88 = 7,
   X32B32G32R32F = 8,
-  MacroBlockData,
+
+  // Buffers for the decoder.
+  MacroBlockData = 9,
   ResidualDifferenceData = 10,
-  DeblockingData,
-  PictureParamsData,
-  InverseQuantizationData,
-  SliceControlData,
+  DeblockingData = 11,
+  PictureParamsData = 12,
+  InverseQuantizationData = 13,
+  SliceControlData = 14,
   BitStreamData = 15,
-  MotionVectorBuffer,
-  FilmGrainBuffer,
-  NV12Tiled = 18,
-  NV12Stacked = 19,
+  MotionVectorBuffer = 16,
+  FilmGrainBuffer = 17,
+
+  NV12Tiled = 18,    // NV12 as the decoder writes it: no field views
+  NV12Stacked = 19,  // the top field before the bottom field: no frame view
   NV12 = 20,
   YV12 = 21,
   YUY2 = 22,
   UYVY = 23,
   AYUV8888 = 24,
-  EAPI,
-  M2IA,
-  AYUV2101010,
+  EAPI = 25,
+  M2IA = 26,
+  AYUV2101010 = 27,
   P010 = 28,
-  ARGB8888_SRGB,
+
+  ARGB8888_SRGB = 29,
   ABGR8888 = 30,
-  ABGR8888_SRGB,
+  ABGR8888_SRGB = 31,
   RGB2101010_XR_BIAS = 32,
   R16G16B16A16F = 33,
-  R32G32,
+  R32G32 = 34,
   R32 = 35
+};
+
+// Names for reports; an unknown format or mode has the name of number 0.
+struct SurfaceFormatNameTable {
+  static const char* Lookup(ResourceFormat format);
+};
+
+struct SwizzleModeNameTable {
+  static const char* Lookup(u32 swizzleMode);
 };
 
 }  // namespace roz
