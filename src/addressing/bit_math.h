@@ -76,4 +76,10 @@ constexpr u64 InsertBits64(u64 value, u64 field, u32 position, u32 count) {
          (value & ~below) << count;
 }
 
+// The inverse
+constexpr u64 RemoveBits64(u64 value, u32 position, u32 count) {
+  const u64 below = (u64{1} << position) - 1;
+  return (value & below) | (value >> count & ~below);
+}
+
 }  // namespace roz
