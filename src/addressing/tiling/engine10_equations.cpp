@@ -138,7 +138,7 @@ bool AddressingEngine10::DescribeEquation(u32 sizeLog2, u32 tileIndex, EquationK
     if (mode.GetTileBytes(bits, 1) > entry.tileInfo.tileSplitBytes) return false;
     if (hasOneClass && (kAllowedEntries[sizeLog2] >> tileIndex & 1) == 0) return false;
   }
-  entry.tileInfo.tileSplitBytes = 0;
+  entry.tileInfo.tileSplitBytes = kBlockBytes;  // no tile is split, or it has no equation
   if (entry.tileType == kTileTypeDepthOrder) entry.tileType = kTileTypeThin;  // one sample
   *key = {sizeLog2, entry, hasOneClass && (kBlockEntries >> tileIndex & 1) != 0};
   return true;

@@ -182,6 +182,7 @@ TEST_F(TiledAddresses, EquationsGiveTheAddressInABlock) {
   table.tiles[14] = 0x002A1111;
   table.tiles[16] = 0x00251B11;
   table.tiles[17] = 0x00251C51;  // another pipe configuration
+  table.tiles[23] = 0x00261111;  // whole blocks
   for (const u32 family : {110, 130}) {
     SurfAddrCreateInput creation = input;
     TileWords other = TileWords::OfFamily130();
@@ -234,6 +235,7 @@ TEST_F(TiledAddresses, EquationsGiveTheAddressInABlock) {
         }
       }
     }
+
     EXPECT_GT(seen.size(), 5u);
   }
 }
