@@ -25,6 +25,8 @@ constexpr u32 Log2Small(u32 value) {
   return std::has_single_bit(value) && value <= 16 ? u32(std::countr_zero(value)) : 0;
 }
 
+constexpr u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
+
 // One number from single bits, the highest first
 template <class... Bits>
 constexpr u32 PackBits(Bits... bits) {

@@ -153,9 +153,7 @@ u64 AddressingEngine10::ComputeMicroSliceBytes(const SurfaceInfoInput& surface,
     out.pitch += out.pitchAlign;
     bytes = TiledAddressing::ComputeMicroSliceBytes(surface, out);
   }
-  const bool hasStencil =
-      (surface.surfaceFlags & (kSurfaceDepth | kSurfaceNoStencil)) == kSurfaceDepth;
-  if (!hasStencil) return bytes;
+  if (!HasStencilBeside(surface)) return bytes;
   while (u64(out.pitch) * out.height % out.baseAlign != 0) out.pitch += out.pitchAlign;
   return TiledAddressing::ComputeMicroSliceBytes(surface, out);
 }

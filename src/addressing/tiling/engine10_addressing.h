@@ -14,8 +14,8 @@ struct TileTableEntry {
 // A surface of 32-bit (depth) or 4-bit (mask) entries, one for each 8 x 8 tile of another surface
 struct MetaSurface {
   bool isMask = false;
-  bool hasClassAlign = false;                // padded as this GPU wants it for its texture units
-  u32 pitch = 0, height = 0, numSlices = 1;  // elements of the surface that it belongs to
+  bool hasClassAlign = false;  // padded as this GPU wants it for its texture units
+  u32 pitch = 0, height = 0;   // elements of the surface that it belongs to
   TileInfo tileInfo;
 };
 

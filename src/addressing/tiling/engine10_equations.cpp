@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "addressing/bit_math.h"
 #include "addressing/tiling/bank_table.h"
 #include "addressing/tiling/engine10_addressing.h"
 #include "addressing/tiling/micro_tile.h"
@@ -11,8 +12,6 @@ namespace {
 
 constexpr u32 kChipClassOfOneEquation = 5;  // an equation serves all levels of a surface
 constexpr u32 kDepthEntry = 3;
-
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 // Entries of chip class 5 that may have an equation, by the bytes of an element: 1, 2, 4, 8, 16.
 // Bit i stands for entry i.

@@ -106,8 +106,7 @@ bool AddressingEngine10::ComputeMetaAddrFromCoord(const MetaSurface& surface,
   const u32 pipe = ComputePipeFromCoord({.tileMode = kTileModeMacro, .tileInfo = &surface.tileInfo},
                                         {.x = at.x, .y = at.y});
   const u64 bits = InsertBits64((first + entry) * layout.bitsPerTile, pipe,
-                                u32(std::countr_zero(interleaveBytes_ * 8)),
-                                u32(std::countr_zero(layout.pipes)));
+                                Log2(interleaveBytes_ * 8), Log2(layout.pipes));
   *out = {bits / 8, u32(bits % 8)};
   return true;
 }
@@ -122,9 +121,8 @@ bool AddressingEngine10::ComputeMetaCoordFromAddr(const MetaSurface& surface,
 
   const TileOrder& order = *layout.order;
   const MetaBlock& block = layout.block;
-  const u64 bits = RemoveBits64(address.bytes * 8 + address.bitPosition,
-                                u32(std::countr_zero(interleaveBytes_ * 8)),
-                                u32(std::countr_zero(layout.pipes)));
+  const u64 bits = RemoveBits64(address.bytes * 8 + address.bitPosition, Log2(interleaveBytes_ * 8),
+                                Log2(layout.pipes));
   const u64 entry = bits / layout.bitsPerTile;
   u32 offset = u32(entry % layout.entriesPerSlice);
   ElementCoord origin = {.slice = u32(entry / layout.entriesPerSlice)};

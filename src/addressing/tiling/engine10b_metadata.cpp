@@ -10,8 +10,6 @@ namespace {
 
 constexpr u32 kMaskBits = 4, kDepthBits = 32;  // for each 8 x 8 tile
 
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
-
 u64 AlignUp64(u64 value, u64 alignment) { return (value + alignment - 1) / alignment * alignment; }
 
 }  // namespace

@@ -9,10 +9,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kClassOfFragments = 4;
 constexpr u32 kSwizzleUnit = 256;  // bytes
-
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 bool RotatesPipes(u32 tileMode) {
   return tileMode == kTileModeRotated || tileMode == kTileModeRotatedThick ||
@@ -141,7 +138,7 @@ bool TiledAddressing::PrepareAddressing(const AddressedSurface& in, AddressedSur
   *out = in;
   out->numSlices = std::max(in.numSlices, 1u);
   out->numSamples = std::max(in.numSamples, 1u);
-  if (chipClass_ >= kClassOfFragments && in.numFrags != 0) out->numSamples = in.numFrags;
+  if (StoresFragments() && in.numFrags != 0) out->numSamples = in.numFrags;
   if (in.tileType == kTileTypeDepthOrder) out->hasDepthOrder = true;
 
   const TileModeProperties& mode = GetTileModeProperties(in.tileMode);

@@ -8,7 +8,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kMicroTileSize = 8;     // elements, in both directions
-constexpr u32 kClassOfFragments = 4;  // from here on only fragments take memory
 constexpr u32 kClassOfMipChains = 5;  // one equation serves all levels of a surface
 constexpr u32 kClassOfFourSampleMasks = 3;
 
@@ -59,7 +58,7 @@ u32 TiledAddressing::ComputeSurfaceInfo(const SurfaceInfoInput& in, SurfaceInfoO
 
 u32 TiledAddressing::ComputeLayout(const SurfaceInfoInput& in, SurfaceInfoOutput& out) const {
   SurfaceInfoInput surface = WithMode(in, DowngradeThickTileMode(in.tileMode, in.bitsPerPixel));
-  if (chipClass_ >= kClassOfFragments) {
+  if (StoresFragments()) {
     if (in.numFrags != 0) surface.numSamples = in.numFrags;
     out.numSamples = surface.numSamples;
   }
@@ -184,13 +183,12 @@ bool TiledAddressing::ComputeMacroAlignments(const SurfaceInfoInput& surface,
   const u32 tileBytes = std::min(GetTileModeProperties(surface.tileMode)
                                      .GetTileBytes(surface.bitsPerPixel, surface.numSamples),
                                  tiles.tileSplitBytes);
-  const u32 leastHeight = GetInterleaveFactor(tiles.bankWidth * tileBytes);
-  tiles.bankHeight = AlignUp(tiles.bankHeight, leastHeight);
+  tiles.bankHeight = AlignUp(tiles.bankHeight, GetInterleaveFactor(tiles.bankWidth * tileBytes));
   if (surface.numSamples == 1) {
     tiles.macroAspect =
         AlignUp(tiles.macroAspect, GetInterleaveFactor(tiles.bankWidth * tileBytes * pipes));
   }
-  const bool isUsable = CheckMacroAlignment(surface, tileBytes, leastHeight, &tiles);
+  const bool isUsable = CheckMacroAlignment(surface, tileBytes, &tiles);
 
   out.tileBlockWidth = GetMacroWidth(tiles, pipes);
   out.tileBlockHeight = out.heightAlign = GetMacroHeight(tiles);
@@ -293,11 +291,9 @@ u64 TiledAddressing::ComputeLinearSliceBytes(const SurfaceInfoInput& surface,
 
 // A row of micro tiles fills a pipe's share. A stencil surface that shares the layout must too.
 u32 TiledAddressing::GetMicroPitchAlign(const SurfaceInfoInput& surface) const {
-  const bool hasStencil =
-      (surface.surfaceFlags & (kSurfaceDepth | kSurfaceNoStencil)) == kSurfaceDepth;
   const u32 tileBytes =
       GetTileModeProperties(surface.tileMode)
-          .GetTileBytes(hasStencil ? 8 : surface.bitsPerPixel, surface.numSamples);
+          .GetTileBytes(HasStencilBeside(surface) ? 8 : surface.bitsPerPixel, surface.numSamples);
   return std::max(interleaveBytes_ / tileBytes, 1u) * kMicroTileSize;
 }
 

@@ -83,8 +83,7 @@ class TiledAddressing : public TileModeAddressing {
   virtual u64 ComputeMicroSliceBytes(const SurfaceInfoInput&, SurfaceInfoOutput& out) const;
 
   virtual bool IsTileInfoSupported(const TileInfo&) const { return true; }
-  virtual bool CheckMacroAlignment(const SurfaceInfoInput&, u32 tileBytes, u32 leastBankHeight,
-                                   TileInfo*) const {
+  virtual bool CheckMacroAlignment(const SurfaceInfoInput&, u32 tileBytes, TileInfo*) const {
     return true;
   }
   virtual void AdjustMacroAlignment(const SurfaceInfoInput&, SurfaceInfoOutput& out) const {}
@@ -97,6 +96,14 @@ class TiledAddressing : public TileModeAddressing {
   u32 GetInterleaveFactor(u32 bytes) const;  // how many times `bytes` fill a pipe's share
 
   u32 ComputePipeFromCoord(const AddressedSurface&, const ElementCoord&) const;
+
+  // Of chips that keep only fragments in memory, from class 4 on
+  bool StoresFragments() const { return chipClass_ >= 4; }
+
+  // A stencil surface may share the layout.
+  static bool HasStencilBeside(const SurfaceInfoInput& surface) {
+    return (surface.surfaceFlags & (kSurfaceDepth | kSurfaceNoStencil)) == kSurfaceDepth;
+  }
 
   u32 ranks_ = 0;
   u32 bankCount_ = 0;  // of all ranks

@@ -140,11 +140,8 @@ TEST_F(Engine10B, MetadataSurfacesLeadBackToTheirTiles) {
   for (const u32 config : {1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 17, 18}) {
     for (const bool isMask : {false, true}) {
       SCOPED_TRACE(testing::Message() << config << ' ' << isMask);
-      const MetaSurface surface = {.isMask = isMask,
-                                   .pitch = 900,
-                                   .height = 600,
-                                   .numSlices = 2,
-                                   .tileInfo = {8, 1, 1, 1, 256, config}};
+      const MetaSurface surface = {
+          .isMask = isMask, .pitch = 900, .height = 600, .tileInfo = {8, 1, 1, 1, 256, config}};
       std::set<u64> taken;
       u32 tiles = 0;
       for (u32 slice = 0; slice < 2; ++slice) {

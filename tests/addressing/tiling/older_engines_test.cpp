@@ -66,6 +66,42 @@ TEST(Engine8, RegisterCodesOfATileSetting) {
   EXPECT_EQ(engine->ConvertTileInfo({}, toValues), SurfAddrInvalidParams);
 }
 
+TEST(Engine8, MetadataIsPaddedToAllPipes) {
+  SurfAddrCreateInput input = kEngine8;
+  u64 sliceBytes;
+  EXPECT_EQ(
+      CreateAddressing<AddressingEngine8>(input)->ComputeMetaBytes(64, 25, 32, 3, &sliceBytes),
+      16384u);
+  EXPECT_EQ(sliceBytes, 100u);
+  input.createFlags = kCreateAlignMetaSlices;
+  EXPECT_EQ(
+      CreateAddressing<AddressingEngine8>(input)->ComputeMetaBytes(64, 25, 32, 3, &sliceBytes),
+      3 * 16384u);
+  EXPECT_EQ(sliceBytes, 16384u);
+}
+
+// Numbers that no hardware has, each alone with everything else left open
+TEST(Engine8, GarbageInATileSettingIsRefused) {
+  const auto engine = CreateAddressing<AddressingEngine8>(kEngine8);
+  for (const auto member : {&TileInfo::banks, &TileInfo::bankWidth, &TileInfo::bankHeight}) {
+    for (const u32 value : {3u, 1u << 13, 1u << 29, 1u << 31, ~0u}) {
+      TileInfo tiles;
+      tiles.*member = value;
+      SurfaceInfoOutput info;
+      EXPECT_EQ(SurfAddrComputeSurfaceInfo(engine.get(),
+                                           {.tileMode = kTileModeMacro,
+                                            .bitsPerPixel = 32,
+                                            .width = 256,
+                                            .height = 256,
+                                            .numSlices = 1,
+                                            .surfaceFlags = kSurfaceShrinkTileMode,
+                                            .tileInfo = &tiles},
+                                           info),
+                SurfAddrInvalidParams);
+    }
+  }
+}
+
 TEST(Engine6, LayoutsOfTheTileModes) {
   // 4 pipes, 8 banks, 256 bytes in turn, splits at 2 KiB
   const auto engine = CreateAddressing<AddressingEngine6>(

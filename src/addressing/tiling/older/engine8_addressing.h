@@ -30,8 +30,7 @@ class AddressingEngine8 final : public TiledAddressing {
   u32 ChooseMacroAspect(const SurfaceInfoInput&, const TileInfo&) const;
 
   bool IsTileInfoSupported(const TileInfo&) const override;
-  bool CheckMacroAlignment(const SurfaceInfoInput&, u32 tileBytes, u32 leastBankHeight,
-                           TileInfo*) const override;
+  bool CheckMacroAlignment(const SurfaceInfoInput&, u32 tileBytes, TileInfo*) const override;
   u32 GetNextLevelWidth(const SurfaceInfoInput&, const SurfaceInfoOutput&) const override;
 
   // Tiling by row groups
