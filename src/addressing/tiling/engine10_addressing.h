@@ -30,6 +30,7 @@ class AddressingEngine10 : public TiledAddressing {
   u32 ConvertTileInfo(const ConvertTileInfoRequest&, ConvertTileInfoAnswer&) const override;
   u32 SetupTileInfoByIndex(u32 bitsPerElement, u32 tileIndex, u32 macroModeIndex, TileInfo*,
                            u32* tileMode, u32* tileType) const override;
+  u32 LookupTileIndex(const TileInfo&, u32 tileMode, u32 tileType, u32 current) const override;
 
   // The entry of a tile, and back. False: there can't be one.
   bool ComputeMetaAddrFromCoord(const MetaSurface&, const ElementCoord&, ElementAddr*) const;
@@ -53,7 +54,6 @@ class AddressingEngine10 : public TiledAddressing {
   u32 AdjustBank(u32 xTile, u32 bank, const TileInfo&) const override;
 
   void SetupTileSetting(const SurfaceInfoInput&, SurfaceInfoOutput& out) const override;
-  u32 LookupTileIndex(const TileInfo&, u32 tileMode, u32 tileType, u32 current) const override;
   virtual bool IsSameTile(const TileTableEntry&, const TileInfo&) const;  // of a macro mode
 
   void PreCheckSurface(SurfaceInfoInput*) const override;

@@ -41,6 +41,11 @@ class TiledAddressing : public TileModeAddressing {
   virtual u32 ComputeSurfaceInfoBrief(const BriefSurfaceInput&, BriefSurfaceOutput&) const;
   u32 ConvertTileInfo(const ConvertTileInfoRequest&, ConvertTileInfoAnswer&) const override;
 
+  // The entry of the tile table that gives these tiles, `current` if it does
+  virtual u32 LookupTileIndex(const TileInfo&, u32 tileMode, u32 tileType, u32 current) const {
+    return kNoTileIndex;
+  }
+
   // Element addresses, and back
   virtual u32 ComputeAddrFromCoord(const AddressedSurface&, const ElementCoord&,
                                    ElementAddr*) const;
@@ -70,9 +75,6 @@ class TiledAddressing : public TileModeAddressing {
 
   // Fills in what the surface leaves open of the TileInfo in `out`, and the tile type and index.
   virtual void SetupTileSetting(const SurfaceInfoInput&, SurfaceInfoOutput& out) const = 0;
-  virtual u32 LookupTileIndex(const TileInfo&, u32 tileMode, u32 tileType, u32 current) const {
-    return kNoTileIndex;
-  }
 
   // How the classes differ in their sizes. Alignments, pitch and height are in `out`; the pitch may
   // grow. Results are the bytes of a slice.
