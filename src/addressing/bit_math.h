@@ -25,6 +25,8 @@ constexpr u32 Log2Small(u32 value) {
   return std::has_single_bit(value) && value <= 16 ? u32(std::countr_zero(value)) : 0;
 }
 
+constexpr u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
+
 // One number from single bits, the highest first
 template <class... Bits>
 constexpr u32 PackBits(Bits... bits) {
@@ -74,6 +76,12 @@ constexpr u64 InsertBits64(u64 value, u64 field, u32 position, u32 count) {
   const u64 below = (u64{1} << position) - 1;
   return (value & below) | (field & ((u64{1} << count) - 1)) << position |
          (value & ~below) << count;
+}
+
+// The inverse
+constexpr u64 RemoveBits64(u64 value, u32 position, u32 count) {
+  const u64 below = (u64{1} << position) - 1;
+  return (value & below) | (value >> count & ~below);
 }
 
 }  // namespace roz

@@ -86,10 +86,14 @@ enum SurfaceFlag : u32 {  // of SurfaceInfoInput::surfaceFlags
   kSurfaceColour = 1,
   kSurfaceDepth = 2,
   kSurfaceStencil = 4,
+  kSurfaceTexture = 8,
   kSurfaceExactSlices = 0x10,
   kSurfaceVolume = 0x20,
   kSurfaceSampleMask = 0x40,
+  kSurfaceRoundSlices = 0x80,    // in spite of kLibraryExactSlices
+  kSurfaceSplitSamples = 0x100,  // depth tiles are split by their samples
   kSurfacePitchAlign32 = 0x200,
+  kSurfaceNoStencil = 0x400,  // a depth surface that no stencil surface shares its layout with
   kSurfaceMinimumPitchAlign = 0x800,
   kSurfaceShrinkTileMode = 0x1000,
   kSurfaceWholeBlocks64K = 0x2000,
@@ -97,9 +101,11 @@ enum SurfaceFlag : u32 {  // of SurfaceInfoInput::surfaceFlags
   kSurfacePowerOfTwoSizes = 0x8000,
   kSurfaceInterleavePitch = 1u << 16,
   kSurfaceKeepMacroTiles = 1u << 17,
-  kSurfaceFlag19 = 1u << 19,
-  kSurfaceFlag20 = 1u << 20,  // the query copies flag 19 here
+  kSurfaceDisplayOrder = 1u << 18,
+  kSurfaceDataMetadata = 1u << 19,
+  kSurfaceDataMetadataFits = 1u << 20,  // the query copies the flag before here
   kSurfacePage4K = 1u << 21,
+  kSurfaceSplitTiles = 1u << 22,  // depth tiles are split by their bytes
   kSurfaceKeepSingleRow = 1u << 23,
   kSurfaceWantEquation = 1u << 24,
   kSurfaceKeepTileIndex = 1u << 25,
@@ -127,6 +133,13 @@ struct SurfaceInfoInput {
   u32 tileType = 0, tileIndex = 0, basePitch = 0;
   u32 maxBaseAlign = 0;                                 // bytes; 0: any
   u32 pitchAlignOverride = 0, heightAlignOverride = 0;  // of linear surfaces
+};
+
+enum SurfaceResultFlag : u32 {
+  kResultNextLevelIsMicroTiled = 1,
+  kResultKeepsTiles = 2,  // kSurfaceKeepMacroTiles could be granted
+  kResultOtherPipes = 4,  // tiled for other pipes than the GPU's
+  kResultWholeBlocks64K = 8
 };
 
 struct SurfaceInfoOutput {

@@ -6,7 +6,7 @@ namespace roz {
 namespace {
 
 constexpr u32 kLastTileModeClass = 7, kMaxBitsPerElement = 128;
-constexpr u32 kNextLevelIsMicroTiled = 1;  // a result flag
+constexpr u32 kMaxExtent = 1u << 24;  // padded products of two still fit 64 bits
 
 FormatInfo GetElementInfo(const SurfaceInfoInput& surface) {
   return surface.format != 0 ? GetFormatInfo(surface.format)
@@ -17,6 +17,7 @@ bool IsValid(const SurfaceInfoInput& surface) {
   if (surface.tileMode > kChooseTileMode || surface.bitsPerPixel > kMaxBitsPerElement) return false;
   if (surface.tileMode == kChooseTileMode && surface.mipLevel > 0) return false;
   if (GetTileModeProperties(surface.tileMode).IsThick() && surface.numSamples > 1) return false;
+  if (std::max({surface.width, surface.height, surface.numSlices}) > kMaxExtent) return false;
   return surface.numSlices != 0 && GetElementInfo(surface).bitsPerElement != 0;
 }
 
@@ -106,8 +107,10 @@ u32 TileModeAddressing::QuerySurface(const SurfaceInfoInput& in, SurfaceInfoOutp
   RoundToPow2(&surface);
   if (const u32 result = ResolveTileIndex(&surface, &out); result != SurfAddrOk) return result;
 
-  surface.surfaceFlags &= ~u32(kSurfaceFlag20);
-  if ((surface.surfaceFlags & kSurfaceFlag19) != 0) surface.surfaceFlags |= kSurfaceFlag20;
+  surface.surfaceFlags &= ~u32(kSurfaceDataMetadataFits);
+  if ((surface.surfaceFlags & kSurfaceDataMetadata) != 0) {
+    surface.surfaceFlags |= kSurfaceDataMetadataFits;
+  }
   if (surface.tileMode == kChooseTileMode) {
     ChooseTileMode(&surface);
   } else {
@@ -132,7 +135,7 @@ u32 TileModeAddressing::QuerySurface(const SurfaceInfoInput& in, SurfaceInfoOutp
     if (isLastSlice) {
       out.sliceSize *= out.depth - in.numSlices + 1;  // the padding behind it too
     } else if (HasFlag(kLibraryCheckMipTail)) {
-      out.resultFlags &= ~kNextLevelIsMicroTiled;
+      out.resultFlags &= ~u32(kResultNextLevelIsMicroTiled);
     }
   }
   out.pitchTileMax = out.pitch / 8 - 1;

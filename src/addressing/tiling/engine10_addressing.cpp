@@ -1,15 +1,15 @@
 #include "addressing/tiling/engine10_addressing.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "addressing/bit_math.h"
-#include "addressing/tiling/pipe_table.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kChipClass = 5;
-constexpr u32 kLeastMaxAlignment = 0x10000, kMaxSplitBytes = 8192;
+constexpr u32 kMaxSplitBytes = 8192;
 
 struct PipeRange {
   u32 family, firstRevision, pipes;
@@ -76,12 +76,21 @@ bool AddressingEngine10::InitFromConfig(const SurfAddrCreateInput& in) {
   return true;
 }
 
-u32 AddressingEngine10::GetPipesOfFirstEntry() const {
-  return PipesOfConfig(tileTable_[0].tileInfo.pipeConfig, pipes_);
+u32 AddressingEngine10::GetPipeCount(const TileInfo& tiles) const {
+  return PipesOfConfig(tiles.pipeConfig, pipes_);
+}
+
+const PipeBits& AddressingEngine10::GetPipeBits(const TileInfo& tiles, bool) const {
+  return PipeBitsOfConfig(tiles.pipeConfig, rotatesPipes_);
+}
+
+u32 AddressingEngine10::AdjustBank(u32 xTile, u32 bank, const TileInfo& tiles) const {
+  if (!HasPipeBitInBank(tiles.pipeConfig) || tiles.bankWidth != 1) return bank;
+  return bank | ((xTile >> 1 ^ xTile >> 2) & 1);
 }
 
 u64 AddressingEngine10::ComputeMaxAlignment() const {
-  u32 largest = kLeastMaxAlignment;
+  u32 largest = kBlockBytes;
   for (const TileTableEntry& entry : tileTable_) {
     const TileModeProperties& mode = GetTileModeProperties(entry.tileMode);
     if (!mode.isMacro || mode.isFixed) continue;
@@ -92,9 +101,152 @@ u64 AddressingEngine10::ComputeMaxAlignment() const {
   return largest;
 }
 
-u32 AddressingEngine10::GetEquationTable(const SwizzleEquation** table) const {
-  *table = equationTable_;
-  return equationCount_;
+// --- Layout
+
+u32 AddressingEngine10::ComputeSurfaceInfo(const SurfaceInfoInput& in,
+                                           SurfaceInfoOutput& out) const {
+  out.tileIndex = in.tileIndex;
+  out.equationIndex = kNoTileIndex;
+  const u32 result = TiledAddressing::ComputeSurfaceInfo(in, out);
+  if (result != SurfAddrOk) return result;
+
+  const i32 equation = FindEquation(in, out);
+  if (equation < 0) return SurfAddrOk;
+  const EquationBlock& block = equationBlocks_[equation];
+  out.equationIndex = u32(equation);
+  out.tileBlockWidth = block.width;
+  out.tileBlockHeight = block.height;
+  out.tileBlockSlices = block.slices;
+  return SurfAddrOk;
+}
+
+u32 AddressingEngine10::GetLinearPitchAlign(const SurfaceInfoInput& surface) const {
+  if ((surface.surfaceFlags & kSurfaceInterleavePitch) != 0) {
+    return TiledAddressing::GetLinearPitchAlign(surface);
+  }
+  return std::max(8u, 64 / ((surface.bitsPerPixel + 7) / 8));
+}
+
+// Slices end with a pipe's share.
+u64 AddressingEngine10::ComputeLinearSliceBytes(const SurfaceInfoInput& surface,
+                                                SurfaceInfoOutput& out) const {
+  if (surface.tileMode == kTileModeLinearAligned) {
+    const u32 granule = TiledAddressing::GetLinearPitchAlign(surface);
+    while (u64(out.pitch) * out.height * surface.numSamples % granule != 0) {
+      out.pitch += out.pitchAlign;
+    }
+    out.heightAlign = granule / std::gcd(out.pitch, granule);
+  }
+  return TiledAddressing::ComputeLinearSliceBytes(surface, out);
+}
+
+u32 AddressingEngine10::GetMicroPitchAlign(const SurfaceInfoInput& surface) const {
+  const bool isStacked = (surface.surfaceFlags & kSurfaceStackedPair) != 0;
+  return isStacked ? TiledAddressing::GetMicroPitchAlign(surface) : 8;
+}
+
+u64 AddressingEngine10::ComputeMicroSliceBytes(const SurfaceInfoInput& surface,
+                                               SurfaceInfoOutput& out) const {
+  const u32 thickness = GetTileModeProperties(surface.tileMode).thickness;
+  u64 bytes = TiledAddressing::ComputeMicroSliceBytes(surface, out);
+  while (thickness * bytes % out.baseAlign != 0) {
+    out.pitch += out.pitchAlign;
+    bytes = TiledAddressing::ComputeMicroSliceBytes(surface, out);
+  }
+  if (!HasStencilBeside(surface)) return bytes;
+  while (u64(out.pitch) * out.height % out.baseAlign != 0) out.pitch += out.pitchAlign;
+  return TiledAddressing::ComputeMicroSliceBytes(surface, out);
+}
+
+void AddressingEngine10::AdjustMacroAlignment(const SurfaceInfoInput& surface,
+                                              SurfaceInfoOutput& out) const {
+  if (surface.mipLevel != 0 || (surface.surfaceFlags & kSurfaceWholeBlocks64K) == 0) return;
+  const u32 bytes =
+      out.tileBlockWidth * out.tileBlockHeight * surface.bitsPerPixel * surface.numSamples / 8;
+  if (bytes == 0 || bytes >= kBlockBytes) return;
+  out.pitchAlign *= kBlockBytes / bytes;
+  out.baseAlign *= kBlockBytes / bytes;
+}
+
+u32 AddressingEngine10::GetNextLevelWidth(const SurfaceInfoInput& surface,
+                                          const SurfaceInfoOutput& out) const {
+  if ((surface.surfaceFlags & kSurfacePowerOfTwoSizes) == 0) return 0;
+  if (surface.basePitch == 0 || surface.mipLevel == 0) return out.pitch / 2;
+  return std::max(surface.basePitch >> std::min(surface.mipLevel + 1, 31u), 1u);
+}
+
+// --- Tile modes
+
+void AddressingEngine10::PreCheckSurface(SurfaceInfoInput* surface) const {
+  if (surface->mipLevel == 0 || surface->basePitch == 0) return;
+  surface->width = std::max(surface->basePitch >> std::min(surface->mipLevel, 31u), 1u);
+}
+
+void AddressingEngine10::PreAdjustTileMode(SurfaceInfoInput* surface) const {
+  switch (surface->tileMode) {
+    case kTileModeBlock:
+      surface->tileMode = kTileModeMacro;
+      break;
+    case kTileModeBlockThick:
+    case kTileModeBlockMacroThick:
+      surface->tileMode = kTileModeMacroThick;
+      break;
+    case kTileModeBlockRotatedThick:
+      surface->tileMode = kTileModeRotatedThick;
+      break;
+    default:
+      return;
+  }
+  surface->surfaceFlags |= kSurfaceWholeBlocks64K;
+}
+
+// Equations don't cover the rotation from slice to slice.
+void AddressingEngine10::PostAdjustTileMode(SurfaceInfoInput* surface) const {
+  const TileModeProperties& mode = GetTileModeProperties(surface->tileMode);
+  if ((surface->surfaceFlags & kSurfaceWantEquation) == 0 || !mode.isMacro ||
+      surface->numSamples >= 2) {
+    return;
+  }
+  if (mode.IsThick()) {
+    surface->tileMode = kTileModeMicroThick;
+  } else {
+    surface->tileMode = surface->numSlices > 1 ? kTileModeMicro : kTileModeMacro;
+  }
+}
+
+void AddressingEngine10::ChooseTileMode(SurfaceInfoInput* surface) const {
+  const auto has = [=](u32 flags) { return (surface->surfaceFlags & flags) != 0; };
+  surface->tileMode = kTileModeMacro;
+  if (has(kSurfaceVolume)) {
+    if (surface->numSlices >= 8) {
+      surface->tileMode = kTileModeMacroThick8;
+    } else if (surface->numSlices >= 4) {
+      surface->tileMode = kTileModeMacroThick;
+    }
+    surface->tileType = kTileTypeThin;
+  } else {
+    surface->tileType = ChooseTileTypeOfPicture(*surface);
+  }
+  if (has(kSurfaceWholeBlocks64K)) {
+    surface->tileMode = kTileModeMacro;
+    surface->tileType = std::max<u32>(surface->tileType, kTileTypeThin);
+  }
+  surface->surfaceFlags |= kSurfaceShrinkTileMode;
+  OptimizeTileMode(surface);
+  PreAdjustTileMode(surface);
+}
+
+u32 AddressingEngine10::ChooseTileTypeOfPicture(const SurfaceInfoInput& surface) {
+  if ((surface.surfaceFlags & (kSurfaceDepth | kSurfaceStencil)) != 0) return kTileTypeDepthOrder;
+  const bool isPadded =
+      (surface.surfaceFlags & (kSurfacePitchAlign32 | kSurfaceMinimumPitchAlign)) != 0;
+  return surface.bitsPerPixel > 32 && !isPadded ? kTileTypeThin : kTileTypeDisplay;
+}
+
+void AddressingEngine10::ReduceForBaseAlign(SurfaceInfoInput* surface) const {
+  surface->tileMode = kTileModeMacro;
+  surface->surfaceFlags |= kSurfaceWholeBlocks64K;
+  if (surface->tileType != kTileTypeDepthOrder) surface->tileType = kTileTypeThin;
 }
 
 }  // namespace roz

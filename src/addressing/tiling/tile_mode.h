@@ -35,6 +35,15 @@ enum TileMode : u32 {
   kTileModeBlockRotatedThick
 };
 
+// The order of the elements in a micro tile
+enum TileType : u32 {
+  kTileTypeDisplay = 0,
+  kTileTypeThin,
+  kTileTypeDepthOrder,  // the samples of an element stand together
+  kTileTypeRotated,
+  kTileTypeThick
+};
+
 struct TileModeProperties {
   u8 thickness = 0;  // slices in a micro tile
   bool isLinear = false, isMicro = false, isMacro = false;
@@ -44,6 +53,9 @@ struct TileModeProperties {
   bool swapsBanks = false;
 
   constexpr bool IsThick() const { return thickness > 1; }
+  constexpr u32 GetTileBytes(u32 bitsPerElement, u32 samples) const {  // of a micro tile
+    return thickness * bitsPerElement * samples * 8;
+  }
 };
 
 // Unknown modes have no thickness, as kChooseTileMode.

@@ -4,6 +4,24 @@
 
 namespace roz {
 
+// The surface that says which samples of a multisampled one are the same
+struct BriefSurfaceInput {
+  u32 tileMode = 0, width = 0, height = 0, numSlices = 0;
+  u32 numSamples = 0, numFrags = 0;  // of the surface that it describes
+  bool isResolved = false;           // to be read as a texture
+  TileInfo* tileInfo = nullptr;
+  u32 tileIndex = kNoTileIndex;
+};
+
+struct BriefSurfaceOutput {
+  u32 pitch = 0, height = 0, depth = 0;
+  u64 surfSize = 0, sliceSize = 0;  // bytes
+  u32 baseAlign = 0, pitchAlign = 0, heightAlign = 0;
+  u32 bitsPerElement = 0, numSamples = 0;
+  TileInfo* tileInfo = nullptr;  // to be filled
+  u32 tileIndex = kNoTileIndex, macroModeIndex = kNoTileIndex;
+};
+
 struct MacroTileDims {
   u32 width = 0, height = 0;  // elements
   u32 bytes = 0;
@@ -39,6 +57,12 @@ class TileModeAddressing : public SurfAddressing {
   virtual void PreAdjustTileMode(SurfaceInfoInput*) const {}
   virtual void PostAdjustTileMode(SurfaceInfoInput*) const {}
   virtual void ReduceForBaseAlign(SurfaceInfoInput*) const {}  // chooses for maxBaseAlign
+
+  // Pads pitch, height and slices to the alignments in `out`; `width` is the least pitch.
+  void PadDimensions(const SurfaceInfoInput&, u32 width, SurfaceInfoOutput& out) const;
+  virtual void PadExtraHook(const SurfaceInfoInput&, SurfaceInfoOutput&) const {}
+
+  u32 ApplyPitchFlags(u32 surfaceFlags, u32 pitchAlign) const;
 
   u32 pipes_ = 0, banks_ = 0;
   u32 interleaveBytes_ = 0;  // a pipe's share before the next one's turn
