@@ -248,33 +248,30 @@ void GpuFamilyCaps::ApplyAdapter(GpuVariant variant) {
 
 // --- Settings and adapter
 
+// Devices that are already at work read the members while a new one repeats this, so each of them
+// gets its value in one go.
 Result GpuFamilyCaps::Initialize() {
-  constexpr u64 kRoomyAperture = 192 << 20;
-  const u32 testAperture = settings_.GetValue(kSetting_VTestAperture);
-  const u64 aperture = testAperture != kSettingUnset ? testAperture : platform_.adapter.memorySize;
-  if (aperture >= kRoomyAperture) memoryConserve = false;
-
-  ApplySettings();
-  ApplyEngines();
-  return kResultOk;
-}
-
-void GpuFamilyCaps::ApplySettings() {
   const auto apply = [this](SettingId id, auto& value) {
     const u32 setting = settings_.GetValue(id);
     if (setting != kSettingUnset) value = std::remove_reference_t<decltype(value)>(setting);
   };
-  for (const CodecSetting& row : kCodecSettings) {
-    if (settings_.GetValue(row.id) == 0) codecMask &= ~row.codec;
-  }
-  bool isAdtDisabled = false;
-  apply(kSetting_ADT_Disable, isAdtDisabled);
-  if (isAdtDisabled) adtEnabled = false;
+  const auto isOn = [this](SettingId id) {
+    const u32 setting = settings_.GetValue(id);
+    return setting != kSettingUnset && setting != 0;
+  };
+  codecMask = ChooseCodecs();
+
+  constexpr u64 kRoomyAperture = 192 << 20;
+  u64 aperture = platform_.adapter.memorySize;
+  apply(kSetting_VTestAperture, aperture);
+  bool conserves = memoryConserve && aperture < kRoomyAperture;
+  apply(kSetting_VForceMemConserve, conserves);
+  memoryConserve = conserves;
+
+  if (isOn(kSetting_ADT_Disable)) adtEnabled = false;
+  if (isOn(kSetting_KDXBoundByFrameBufferSize)) boundByFrameBufferSize = true;
   const u32 mjpegMode = settings_.GetValue(kSetting_MJPEGDecodeMode);
   if (mjpegMode <= 1 && (block_.codecs & kCodecMjpeg) != 0) mjpegDecodeMode = mjpegMode == 1;
-  bool isBound = false;
-  apply(kSetting_KDXBoundByFrameBufferSize, isBound);
-  if (isBound) boundByFrameBufferSize = true;
 
   apply(kSetting_HWKDX_BitstreamMemoryRegion, bitstreamRegion);
   apply(kSetting_HWKDX_DecodeTargetMemoryRegion, decodeTargetRegion);
@@ -282,22 +279,28 @@ void GpuFamilyCaps::ApplySettings() {
   apply(kSetting_HWKDX_InvertEndianBitstream, invertBitstreamEndian);
   apply(kSetting_VForceMPEG2SDOnly, mpeg2SdOnly);
   apply(kSetting_VForceDisableVideoSizeCheck, sizeCheckDisabled);
-  apply(kSetting_VForceMemConserve, memoryConserve);
   apply(kSetting_KDXfirmwarelog, firmwareLogMode);
   apply(kSetting_DelayedDecodeSubmissions, delayedDecodeSubmissions);
   apply(kSetting_HWKDX_EnableArrayOfTextures, arrayOfTextures);
+  return kResultOk;
 }
 
-// An adapter none of whose engines decodes keeps only the channels that need no decoder.
-void GpuFamilyCaps::ApplyEngines() {
+u32 GpuFamilyCaps::ChooseCodecs() const {
+  u32 codecs = codecMask;
+  for (const CodecSetting& row : kCodecSettings) {
+    if (settings_.GetValue(row.id) == 0) codecs &= ~row.codec;
+  }
+
   const u32 count = std::max(platform_.adapter.engineCount, 1u);
-  const auto all = [&](bool (PlatformInfo::*lacks)(u32) const) {
+  const auto allLack = [&](bool (PlatformInfo::*lacks)(u32) const) {
     u32 i = 0;
     while (i < count && (platform_.*lacks)(i)) ++i;
     return i == count;
   };
-  if (all(&PlatformInfo::GetEngineFlagA)) codecMask = kChannelEncode | kChannelPrivate;
-  if (!all(&PlatformInfo::GetEngineFlagB)) codecMask |= kCodecMjpegEngine;
+  // Without a decoder, only the channels remain that need none.
+  if (allLack(&PlatformInfo::GetEngineFlagA)) codecs = kChannelEncode | kChannelPrivate;
+  if (!allLack(&PlatformInfo::GetEngineFlagB)) codecs |= kCodecMjpegEngine;
+  return codecs;
 }
 
 // --- Flags and values

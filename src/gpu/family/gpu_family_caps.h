@@ -99,8 +99,7 @@ class GpuFamilyCaps : public RootObject {
  private:
   void SetRegions(const DecodeRegions&);
   void ApplyAdapter(GpuVariant);
-  void ApplySettings();
-  void ApplyEngines();
+  u32 ChooseCodecs() const;
   u32 ChooseTiling(SettingId override, u32 tiled, u32 linear, u32 adapterValue) const;
   void ApplyDownsamplingFactor(u32 codec, const DecodeDescription& requested,
                                DecodeDescription* out) const;

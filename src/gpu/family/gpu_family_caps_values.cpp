@@ -32,7 +32,7 @@ constexpr DecodeSizes With(DecodeSizes sizes, u32 contextBytes, PictureSize mjpe
 }
 
 // clang-format off
-//                                                context   MJPEG         HEVC VP9  AV1
+//                                                  context   MJPEG         HEVC VP9  AV1
 constexpr DecodeSizes k130bSizes = With(k130aSizes, 0x6C0000, {8192, 8192}, k4K, {},  {});
 constexpr DecodeSizes k135Sizes  = With(k130aSizes, 0x6C0000, {8096, 8096}, k4K, {},  {});
 constexpr DecodeSizes k142aSizes = With(k130aSizes, 0x6C0000, {8192, 8192}, k4K, k4K, {});
@@ -93,6 +93,8 @@ constexpr u32 kOldStreams = kCodecVc1 | kCodecMpeg2;  // the last GPUs leave the
 
 constexpr u64 k110Flags = NumberSet({2, 4, 5, 6, 7, 8, 12, 14});
 constexpr u64 k130Flags = NumberSet({2, 4, 5, 6, 7, 14, 15, 28});
+constexpr u64 k135Flags = k130Flags | NumberSet({10});
+constexpr u64 k141Flags = k130Flags | NumberSet({16, 27, 29, 30});
 constexpr u64 k142Flags = k130Flags | NumberSet({10, 17, 18, 19, 27, 29, 30, 31, 36});
 constexpr u64 k143Flags = k142Flags | NumberSet({33, 37, 40, 42});
 
@@ -109,11 +111,11 @@ constexpr DecoderBlock kBlocks[] = {  // by GpuVariant
                                k130a, k130aSizes, k130Regions, k130Flags | NumberSet({11, 16})},
     {kHevcCodecs,              k120,  k130bSizes, k130Regions, k130Flags | NumberSet({16})},
     {kMain10Codecs,            k130c, k130bSizes, k141Regions, k130Flags | NumberSet({16, 27})},
-    {kHevcCodecs,              k135a, k135Sizes,  kSharedMemoryRegions, k130Flags | NumberSet({10})},
+    {kHevcCodecs,              k135a, k135Sizes,  kSharedMemoryRegions, k135Flags},
     {kHevcCodecs,              k135a, k135Sizes,  kSharedMemoryRegions, k130Flags},
-    {kMain10Codecs,            k135c, k135Sizes,  kSharedMemoryRegions, k130Flags | NumberSet({10})},
-    {kMain10Codecs,            k141,  k130bSizes, k141Regions, k130Flags | NumberSet({16, 27, 29, 30})},
-    {kMain10Codecs,            k141,  k130bSizes, k141Regions, k130Flags | NumberSet({16, 27, 29, 30})},
+    {kMain10Codecs,            k135c, k135Sizes,  kSharedMemoryRegions, k135Flags},
+    {kMain10Codecs,            k141,  k130bSizes, k141Regions, k141Flags},
+    {kMain10Codecs,            k141,  k130bSizes, k141Regions, k141Flags},
     {kVp9Codecs,               k142a, k142aSizes, k142Regions, k142Flags | NumberSet({32, 34})},
     {kNewCodecs,               k142b, k142bSizes, k142Regions, k142Flags | NumberSet({32, 34, 37})},
     {kVp9Codecs,               k142b, k142bSizes, k142Regions, k142Flags | NumberSet({32, 34, 37})},
