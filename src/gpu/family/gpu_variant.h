@@ -5,8 +5,7 @@
 
 namespace roz {
 
-bool UsesComputePasses(const DeviceShell&, SettingId);
-
+// The GPUs that the library tells apart: a family and, within it, a range of revisions.
 enum class GpuVariant : u8 {
   k110a,
   k110b,
@@ -31,6 +30,12 @@ enum class GpuVariant : u8 {
   k146
 };
 
+inline constexpr u32 kGpuVariantCount = u32(GpuVariant::k146) + 1;
+
 bool ChooseGpuVariant(u32 familyId, u32 revisionId, GpuVariant* out);  // false: no such GPU
+
+// Whether passes that exist as compute kernels and as shaders run as kernels: the later families
+// have nothing else, on the others the setting decides.
+bool UsesComputePasses(const DeviceShell&, SettingId);
 
 }  // namespace roz

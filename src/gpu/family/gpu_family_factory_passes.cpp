@@ -1,0 +1,296 @@
+#include "gpu/family/gpu_family_factory.h"
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/first_form.h"
+#include "core/make.h"
+#include "shader/operations/dispatch_rows.h"
+#include "shader/operations/picture_draws.h"
+#include "shader/passes/deinterlace_pass.h"
+#include "shader/passes/deinterlace_stage.h"
+#include "shader/passes/multi_stage_shader_pass.h"
+#include "shader/passes/overlay_blend_pass.h"
+#include "shader/passes/shader_denoise_filter.h"
+#include "shader/passes/temporal_mix_pass.h"
+#include "vp/compose/composer.h"
+#include "vp/convert/bicubic_scaler.h"
+#include "vp/convert/chroma_lut_filter.h"
+#include "vp/enhance/adaptivity/ha_container.h"
+#include "vp/enhance/cadence_detection_filter.h"
+#include "vp/enhance/denoise_strength_estimator.h"
+#include "vp/enhance/detail_enhance_v2.h"
+#include "vp/enhance/mnr_filter_v1.h"
+#include "vp/enhance/motion/frc_base.h"
+#include "vp/enhance/two_pass_shader_filter.h"
+#include "vp/kernels/gamma_pass.h"
+#include "vp/kernels/pass_interfaces.h"
+#include "vp/legacy/color/legacy_color_enhance.h"
+#include "vp/legacy/contrast/dynamic_contrast_filter.h"
+#include "vp/legacy/contrast/histogram_contrast_filter.h"
+#include "vp/legacy/enhance/chroma_corrector_filter.h"
+#include "vp/legacy/enhance/field_window_filter.h"
+#include "vp/legacy/enhance/legacy_detail_enhance.h"
+#include "vp/legacy/enhance/multi_scale_detail_filter.h"
+#include "vp/legacy/enhance/temporal_denoise_filter.h"
+#include "vp/legacy/extension_operation_handler.h"
+#include "vp/legacy/k100_video_process.h"
+#include "vp/legacy/stabilisation/camera_shake_filter.h"
+#include "vp/legacy/stabilisation/motion_statistics_filter.h"
+#include "vp/legacy/yuy2_input_converter.h"
+#include "vp/operations/operation_handler.h"
+#include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/silver_dc_filter.h"
+#include "vp/passes/warp_fuse_pass.h"
+#include "vp/scale/scaling_operation.h"
+
+namespace roz {
+namespace {
+
+// Earlier families have no compute kernels for video.
+bool HasKernels(GpuVariant variant) { return variant >= GpuVariant::k130a; }
+
+}  // namespace
+
+// --- Video processors
+
+std::unique_ptr<K100VideoProcess> GpuFamilyFactory::CreateK100VideoProcess() {
+  return Make<K100VideoProcess>();
+}
+
+std::unique_ptr<PcomComposer> GpuFamilyFactory::CreatePcomComposer(VideoDevice* device) {
+  const bool usesKernels = UsesComputePasses(*device->shell, kSetting_EnablePCOMShaders);
+  return Make<PcomComposer>(usesKernels ? ComposeVariant::Kernels : ComposeVariant::Passes);
+}
+
+std::unique_ptr<VpOperationHandler> GpuFamilyFactory::CreateVpOperationHandler() {
+  ROZ_FIRST_FORM();
+  return Make<VpOperationHandler>();
+}
+
+std::unique_ptr<ExtensionOperationHandler> GpuFamilyFactory::CreateExtensionOperationHandler() {
+  return Make<ExtensionOperationHandler>();
+}
+
+std::unique_ptr<ComputePassCache> GpuFamilyFactory::CreateComputePassCache() {
+  return HasKernels(variant) ? Make<ComputePassCache>() : nullptr;
+}
+
+// --- Deinterlacing
+
+std::unique_ptr<DeinterlaceStage> GpuFamilyFactory::CreateDeinterlaceStage() {
+  return Make<DeinterlaceStage>();
+}
+
+std::unique_ptr<FieldWindowFilter> GpuFamilyFactory::CreateFieldWindowFilter() {
+  return Make<FieldWindowFilter>();
+}
+
+std::unique_ptr<CadenceDetectionFilter> GpuFamilyFactory::CreateCadenceDetectionFilter() {
+  return Make<CadenceDetectionFilter>();
+}
+
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa2Deinterlacer(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateCaf7yDeinterlacer(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa1Deinterlacer(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateBobDeinterlacer(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2LumaPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2ChromaPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateCaf7yPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa1Pass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMotionMapPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+// --- Scaling, conversion and blending
+
+std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<BicubicScaler>();
+}
+
+std::unique_ptr<ScalingOperation> GpuFamilyFactory::CreateScalingOperation() {
+  ROZ_FIRST_FORM();
+  return Make<ScalingOperation>();
+}
+
+std::unique_ptr<MultiStageShaderPass> GpuFamilyFactory::CreateMultiStageShaderPass() {
+  return Make<MultiStageShaderPass>();
+}
+
+std::unique_ptr<YuvConverter> GpuFamilyFactory::CreateYuvConverter(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+std::unique_ptr<Yuy2InputConverter> GpuFamilyFactory::CreateYuy2InputConverter() {
+  return Make<Yuy2InputConverter>();
+}
+
+std::unique_ptr<SubstreamBlendPass> GpuFamilyFactory::CreateSubstreamBlendPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<SubstreamBlendPass>();
+}
+
+std::unique_ptr<SubstreamBlendCscPass> GpuFamilyFactory::CreateSubstreamBlendCscPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<SubstreamBlendCscPass>();
+}
+
+std::unique_ptr<ComposeViewsPass> GpuFamilyFactory::CreateComposeViewsPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<ComposeViewsPass>();
+}
+
+std::unique_ptr<AnaglyphPass> GpuFamilyFactory::CreateAnaglyphPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<AnaglyphPass>();
+}
+
+std::unique_ptr<OverlayBlendPass> GpuFamilyFactory::CreateOverlayBlendPass() {
+  return Make<OverlayBlendPass>();
+}
+
+std::unique_ptr<TemporalMixPass> GpuFamilyFactory::CreateTemporalMixPass() {
+  return Make<TemporalMixPass>();
+}
+
+// --- Colour and contrast
+
+std::unique_ptr<ProcAmpPass> GpuFamilyFactory::CreateProcAmpPass(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<ProcAmpPass>();
+}
+
+std::unique_ptr<ChromaLutFilter> GpuFamilyFactory::CreateChromaLutFilter() {
+  return Make<ChromaLutFilter>();
+}
+
+std::unique_ptr<ChromaCorrectorFilter> GpuFamilyFactory::CreateChromaCorrectorFilter() {
+  return Make<ChromaCorrectorFilter>();
+}
+
+std::unique_ptr<LegacyColorEnhance> GpuFamilyFactory::CreateLegacyColorEnhance() {
+  return Make<LegacyColorEnhance>();
+}
+
+std::unique_ptr<GammaPass> GpuFamilyFactory::CreateGammaPass() { return Make<GammaPass>(); }
+
+std::unique_ptr<HistogramContrastFilter> GpuFamilyFactory::CreateHistogramContrastFilter() {
+  return Make<HistogramContrastFilter>();
+}
+
+std::unique_ptr<DynamicContrastFilter> GpuFamilyFactory::CreateDynamicContrastFilter() {
+  return Make<DynamicContrastFilter>();
+}
+
+std::unique_ptr<SilverDcFilter> GpuFamilyFactory::CreateSilverDcFilter() {
+  return HasKernels(variant) && variant < GpuVariant::k143a ? Make<SilverDcFilter>() : nullptr;
+}
+
+// --- Detail and noise
+
+std::unique_ptr<HaContainer> GpuFamilyFactory::CreateHaContainer() { return Make<HaContainer>(); }
+
+std::unique_ptr<LegacyDetailEnhance> GpuFamilyFactory::CreateLegacyDetailEnhance() {
+  return Make<LegacyDetailEnhance>();
+}
+
+std::unique_ptr<DetailEnhancePass> GpuFamilyFactory::CreateDetailEnhancePass() {
+  return Make<DetailEnhancePass>();
+}
+
+std::unique_ptr<DetailEnhanceV2> GpuFamilyFactory::CreateDetailEnhanceV2() {
+  return Make<DetailEnhanceV2>();
+}
+
+std::unique_ptr<MultiScaleDetailFilter> GpuFamilyFactory::CreateMultiScaleDetailFilter() {
+  return Make<MultiScaleDetailFilter>();
+}
+
+std::unique_ptr<ShaderDenoiseFilter> GpuFamilyFactory::CreateShaderDenoiseFilter(VideoDevice*) {
+  ROZ_FIRST_FORM();
+  return Make<ShaderDenoiseFilter>();
+}
+
+std::unique_ptr<TemporalDenoiseFilter> GpuFamilyFactory::CreateTemporalDenoiseFilter() {
+  return Make<TemporalDenoiseFilter>();
+}
+
+std::unique_ptr<DenoiseStrengthEstimator> GpuFamilyFactory::CreateDenoiseStrengthEstimator() {
+  return variant < GpuVariant::k143a ? Make<DenoiseStrengthEstimator>() : nullptr;
+}
+
+std::unique_ptr<MnrFilterV1> GpuFamilyFactory::CreateMnrFilterV1() { return Make<MnrFilterV1>(); }
+
+// --- Motion
+
+std::unique_ptr<MotionStatisticsFilter> GpuFamilyFactory::CreateMotionStatisticsFilter() {
+  return Make<MotionStatisticsFilter>();
+}
+
+std::unique_ptr<BlockMatchShader> GpuFamilyFactory::CreateBlockMatchShader() {
+  return Make<BlockMatchShader>();
+}
+
+std::unique_ptr<TwoPassShaderFilter> GpuFamilyFactory::CreateTwoPassShaderFilter() {
+  return Make<TwoPassShaderFilter>();
+}
+
+std::unique_ptr<WarpFusePass> GpuFamilyFactory::CreateWarpFusePass() {
+  ROZ_FIRST_FORM();
+  return Make<WarpFusePass>();
+}
+
+std::unique_ptr<CameraShakeFilter> GpuFamilyFactory::CreateCameraShakeFilter() {
+  return Make<CameraShakeFilter>();
+}
+
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() {
+  ROZ_FIRST_FORM();
+  return Make<FrcBase>();
+}
+
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() {
+  ROZ_FIRST_FORM();
+  return Make<FrcBase>();
+}
+
+}  // namespace roz
