@@ -2,15 +2,27 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
+// Border colours in GPU memory, to which samplers refer by index. One per device.
 class SamplerColorTable : public RootObject {
  public:
-  Result Create(VideoDevice*);
-  void Release(VideoDevice*);
-  void WriteAddress(VideoDevice*);
-  void SetColor(VideoDevice*, u32 index, const u32 color[4]);
-};  // WriteAddress: in every frame's preamble
+  static constexpr u32 kCapacity = 32;
+
+  explicit SamplerColorTable(GpuVariant variant);
+  ~SamplerColorTable() override;
+
+  Result Create(VideoDevice* device);  // otherwise the first use does
+  void Release(VideoDevice* device);
+
+  void WriteAddress(VideoDevice* device);                             // in every frame's preamble
+  void SetColor(VideoDevice* device, u32 index, const u32 color[4]);  // by the GPU, in its turn
+
+ private:
+  const bool hasHighRegister_;
+  VideoResource* resource_ = nullptr;
+};
 
 }  // namespace roz

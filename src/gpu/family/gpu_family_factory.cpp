@@ -274,7 +274,7 @@ std::unique_ptr<TwoPassShaderFilter> GpuFamilyFactory::CreateTwoPassShaderFilter
 
 std::unique_ptr<RegisterProgrammer> GpuFamilyFactory::CreateRegisterProgrammer() {
   ROZ_FIRST_FORM();
-  return std::unique_ptr<RegisterProgrammer>(new (std::nothrow) RegisterProgrammer);
+  return std::unique_ptr<RegisterProgrammer>(new (std::nothrow) RegisterProgrammer(variant));
 }
 
 std::unique_ptr<EngineParams> GpuFamilyFactory::CreateEngineParams() {
@@ -294,7 +294,7 @@ std::unique_ptr<FamilyFeatureFlags> GpuFamilyFactory::CreateFamilyFeatureFlags()
 
 std::unique_ptr<SamplerColorTable> GpuFamilyFactory::CreateSamplerColorTable() {
   ROZ_FIRST_FORM();
-  return std::unique_ptr<SamplerColorTable>(new (std::nothrow) SamplerColorTable);
+  return std::unique_ptr<SamplerColorTable>(new (std::nothrow) SamplerColorTable(variant));
 }
 
 std::unique_ptr<Yuy2InputConverter> GpuFamilyFactory::CreateYuy2InputConverter() {
@@ -359,7 +359,7 @@ std::unique_ptr<CapEvalContext> GpuFamilyFactory::CreateCapEvalContext() {
 
 std::unique_ptr<ThreadTraceController> GpuFamilyFactory::CreateThreadTraceController() {
   ROZ_FIRST_FORM();
-  return std::unique_ptr<ThreadTraceController>(new (std::nothrow) ThreadTraceController);
+  return std::unique_ptr<ThreadTraceController>(new (std::nothrow) ThreadTraceController(variant));
 }
 
 std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa2Deinterlacer(VideoDevice*) {
