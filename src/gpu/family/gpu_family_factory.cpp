@@ -20,6 +20,7 @@
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/family/gpu_variant.h"
 #include "gpu/gpu_address_heap.h"
+#include "gpu/surfaces/family_surface.h"
 #include "gpu/surfaces/overlay_plane.h"
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
@@ -95,8 +96,7 @@ std::unique_ptr<DeinterlaceStage> GpuFamilyFactory::CreateDeinterlaceStage() {
 }
 
 std::unique_ptr<SurfaceBase> GpuFamilyFactory::CreateSurfaceBase() {
-  ROZ_FIRST_FORM();
-  return std::unique_ptr<SurfaceBase>(new (std::nothrow) SurfaceBase);
+  return std::unique_ptr<SurfaceBase>(new (std::nothrow) FamilySurface(variant));
 }
 
 std::unique_ptr<CommandWriter> GpuFamilyFactory::CreateCommandWriter(

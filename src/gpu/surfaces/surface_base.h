@@ -16,11 +16,18 @@ struct TextureView {
   u32 filter = 0;                              // 1: linear
   u32 numericClass = 0;                        // 1 integer, 2 scaled
   u32 sign = 0;
-  u32 border = 0;             // colour
-  u32 width = 0, height = 0;  // in elements of the surface; 0: all of it
+  const f32* border = nullptr;  // a colour's four channels
+  u32 width = 0, height = 0;    // in elements of the surface; 0: all of it
 };
 
 enum ImageAccess : u32 { kImageRead = 1, kImageWrite = 2 };
+
+// What the registers of the decoder take a buffer for.
+enum DecodeBufferMode : u32 {
+  kDecodePicture = 1,  // runs the decoder
+  kDecodeFence = 2,
+  kDecodeBitstream = 3
+};
 
 // One plane of a picture, or a buffer, in GPU memory. It knows its sizes, and the classes of the
 // GPU families bind it to the next pass and to the video engines. Whoever sets up the resource
