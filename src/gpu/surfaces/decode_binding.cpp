@@ -17,8 +17,8 @@ namespace roz {
 namespace {
 
 constexpr PatchTypes kPatchDecodeBuffer{88, 113};
-constexpr u32 kLongestSequence = 128;  // words
-constexpr u32 kRegisterWords = 2;      // a register and its value
+constexpr u32 kRegisterWords = 2;  // a register and its value
+constexpr u32 kMostWords = 96, kMostFenceWords = 14;
 
 u32 GetArrayMode(u32 swizzleMode) {
   switch (swizzleMode) {
@@ -334,8 +334,8 @@ struct DecodePlace {
   EngineKind messageEngine, registerEngine;
 };
 
+// By DecodeWindow.
 constexpr DecodePlace kPlaces[] = {
-    // by DecodeWindow
     {0, kEngineDecoder, kEngineMjpeg},
     {0x3800, kEngineDecoder, kEngineMjpeg},
     {0x3800, kEngineDecoder, kEngineMjpeg},
@@ -385,7 +385,8 @@ void FamilySurface::BindDecodeBuffer(VideoDevice* device, u32 mode, u32 byteOffs
   DecodePlace place;
   if (!FindPlace(*device->shell, form_.decodeWindow, &place)) return;
   CommandWriter* writer = device->GetAuxObject(place.registerEngine);
-  if (writer == nullptr || !writer->MakeRoom(device, kLongestSequence)) return;
+  const u32 words = isFence ? kMostFenceWords : kMostWords;
+  if (writer == nullptr || !writer->MakeRoom(device, words)) return;
 
   u64 address = GetGpuAddress() + byteOffset;
   if (form_.decodeWindow == DecodeWindow::k142a) {

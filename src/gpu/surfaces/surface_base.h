@@ -73,8 +73,8 @@ class SurfaceBase : public RootObject {
   // Whether whole elements of four bytes cover the rectangle, in memory as on the picture.
   bool IsRectAlignedForFormat(const FloatRect&) const;
 
-  // For the next pass; `slot` is the program's. A surface without a GPU family ignores all of
-  // these.
+  // For the next pass; `slot` is the program's. A surface that has no GPU family can be measured,
+  // not bound.
   virtual Result BindTexture(VideoDevice*, u32 slot, const TextureView& = {});
   virtual void WriteImageDescriptor(VideoDevice*, u32 slot, SurfaceFormat, u32 numberFormat,
                                     const u8 channels[4], u32 access, u32 width, u32 height) {}
