@@ -450,13 +450,12 @@ void CommandWriter::ConditionalExecute(VideoDevice* device, const AllocationHand
 
 void CommandWriter::WriteDecoderRegister(VideoDevice* device, u32 reg, u32 value) {
   if (form_.decoder.isPerInstance) {
-    constexpr u32 kInstanceBase[] = {0x7E00, 0x9000};
     const u32 instance = device->shell->familyCaps->decoderInstance;
-    if (instance >= std::size(kInstanceBase)) {
+    if (instance >= std::size(kDecoderInstanceBase)) {
       ROZ_LOG(kLogDeviceContext);
       return;
     }
-    reg += kInstanceBase[instance];
+    reg += kDecoderInstanceBase[instance];
   }
   WriteTwoWords(device, u16(reg), value);
 }

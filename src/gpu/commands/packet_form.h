@@ -15,6 +15,9 @@ struct DecoderRegisters {
   bool isPerInstance = false;  // counted from the decoder instance's own base
 };
 
+// First register of each decoder instance, where there is more than one.
+inline constexpr u32 kDecoderInstanceBase[] = {0x7E00, 0x9000};
+
 struct PacketForm {
   PacketGeneration generation;
   u32 allCaches;  // coherency control that writes back and invalidates everything

@@ -20,6 +20,7 @@
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/gpu_address_heap.h"
+#include "gpu/surfaces/family_surface.h"
 #include "gpu/surfaces/overlay_plane.h"
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
@@ -88,8 +89,7 @@ std::unique_ptr<ThreadTraceController> GpuFamilyFactory::CreateThreadTraceContro
 }
 
 std::unique_ptr<SurfaceBase> GpuFamilyFactory::CreateSurfaceBase() {
-  ROZ_FIRST_FORM();
-  return Make<SurfaceBase>();
+  return Make<FamilySurface>(variant);
 }
 
 std::unique_ptr<SurfaceLayout> GpuFamilyFactory::CreateSurfaceLayout() {
