@@ -24,6 +24,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "shader/engine/shader_engine.h"
+#include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/operations/picture_draws.h"
 #include "shader/passes/deinterlace_pass.h"
@@ -127,8 +128,7 @@ std::unique_ptr<LegacyDetailEnhance> GpuFamilyFactory::CreateLegacyDetailEnhance
 }
 
 std::unique_ptr<ShaderEngine> GpuFamilyFactory::CreateShaderEngine() {
-  ROZ_FIRST_FORM();
-  return std::unique_ptr<ShaderEngine>(new (std::nothrow) ShaderEngine);
+  return roz::CreateShaderEngine(variant);
 }
 
 std::unique_ptr<KnvKernelLibrary> GpuFamilyFactory::CreateKnvKernelLibrary() {
