@@ -20,6 +20,9 @@ struct KernelDescription {
 // Such a program in GPU memory, so that the description is needed no longer.
 class ShaderProgram {
  public:
+  ShaderProgram() = default;
+  ShaderProgram(const ShaderProgram&) = delete;  // its stage points into it
+
   // The description may come from an application: one that would reach past the user registers or
   // the descriptor lists is refused.
   Result Build(VideoDevice* device, const KernelDescription& kernel);
