@@ -25,6 +25,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "shader/engine/shader_engine.h"
+#include "shader/engine/shader_engine_family.h"
 #include "vp/video_processor_caps.h"
 
 namespace roz {
@@ -109,8 +110,7 @@ std::unique_ptr<GpuAddressHeap> GpuFamilyFactory::CreateGpuAddressHeap() {
 std::unique_ptr<KdxDecoder> GpuFamilyFactory::CreateKdxDecoder() { return Make<KdxDecoder>(); }
 
 std::unique_ptr<ShaderEngine> GpuFamilyFactory::CreateShaderEngine() {
-  ROZ_FIRST_FORM();
-  return Make<ShaderEngine>();
+  return roz::CreateShaderEngine(variant);
 }
 
 std::unique_ptr<KnvKernelLibrary> GpuFamilyFactory::CreateKnvKernelLibrary() {
