@@ -27,6 +27,8 @@ class DecodeBufferRing {
     bool isGrowable = false;  // else what doesn't fit fails
   };
 
+  DecodeBufferRing() = default;
+  DecodeBufferRing(const DecodeBufferRing&) = delete;
   ~DecodeBufferRing();
 
   Result Create(VideoDevice* device, const Options& options);
