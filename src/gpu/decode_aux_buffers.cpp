@@ -110,7 +110,7 @@ Result DecodeAuxBuffers::Enqueue(VideoDevice* device, u32 index) {
   if (locked != kResultOk) return locked;
 
   const SurfacePlanes& frame = *surface->GetPlaneSet(kFrame);
-  Readback readback = {.index = index, .value = pending_[index]};
+  Readback readback = {.index = index, .value = pending_[index], .pitch = pitch_};
   for (const u8 plane : order) readback.bytes += GetPlaneBytes(*frame.GetPlane(plane));
   readback.pixels.reset(new (std::nothrow) u8[readback.bytes]);
   Result result = order.empty() ? kResultFailed : kResultOk;

@@ -31,8 +31,8 @@ struct ReadbackSlotRecord {
     u32 index;
     VideoResource* surface;
   };
-  DecodeAuxBuffers* set;
-};  // slot 5; without a set it owns its surface
+  u32 setId;  // of the copies that targets share
+};            // slot 5; without a set it owns its surface
 
 struct ShadowLockRecord {
   u8 reported = 0, marked = 0, kept[2] = {};
