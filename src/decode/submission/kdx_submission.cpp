@@ -23,7 +23,6 @@ constexpr u32 kContextBytes = 0x8000, kContextAlignment = 0x80;
 constexpr u32 kDiscardCommands = 0x200;  // in DeviceOptions::tossPoints
 constexpr u32 kDecodeJobTag = 4;
 constexpr u32 kTrailerCommand = 0x400;
-constexpr u32 kTargetRecordSlot = 8;
 constexpr u32 kPatchInUse = 0x95;  // no address in the commands, but the GPU uses the memory
 
 // Where the buffers of a submission go, in the order in which the block is told.
@@ -103,7 +102,7 @@ void BindBuffers(VideoDevice* device, const DecodeSubmission& work,
   }
 }
 
-// Older families need to hear of the packet form before they get registers.
+// What leads the registers where the platform expects packets.
 void WritePreamble(VideoDevice* device, CommandWriter* writer, bool secondForm) {
   constexpr u32 kFirst[] = {0x18, 1, 0, 0, 0, 2, 0, 2};
   constexpr u32 kSecond[] = {kHeaderChunkBytes, kPacketChunk, 3, 0};
@@ -147,7 +146,7 @@ void KdxSubmissionBase::CommitCommands(VideoDevice* device, CommandWriter* write
 }
 
 void KdxSubmissionBase::UpdateTargetRecord(VideoDevice* device, VideoResource* target) {
-  const void* const last = target->blobs.Get(kTargetRecordSlot);
+  const void* const last = target->blobs.Get(kBlobShadowLock);
   ShadowLockRecord record;
   if (last != nullptr) record = *static_cast<const ShadowLockRecord*>(last);
   record.marked = 0;
@@ -156,7 +155,7 @@ void KdxSubmissionBase::UpdateTargetRecord(VideoDevice* device, VideoResource* t
     target->needsShadowLock = true;
     target->HostOperationOne(device);
   }
-  target->blobs.Store(kTargetRecordSlot, &record);
+  target->blobs.Store(kBlobShadowLock, &record);
 }
 
 Result KdxSubmission::Open(VideoDevice* device, u32* handle, u32* hostReference) {

@@ -8,15 +8,13 @@ namespace roz {
 // Values of "ADT_Mode": where the copies of decode targets live.
 enum ReadbackMode : u32 { kReadbackShared = 0, kReadbackUntilUnlock = 1, kReadbackKept = 2 };
 
-inline constexpr u32 kReadbackSlot = 5;
-
 // Null: no picture was decoded into the target for the processor to read.
 inline const ReadbackSlotRecord* GetReadbackRecord(const VideoResource* target) {
-  return static_cast<const ReadbackSlotRecord*>(target->blobs.Get(kReadbackSlot));
+  return static_cast<const ReadbackSlotRecord*>(target->blobs.Get(kBlobReadback));
 }
 
 inline Result StoreReadbackRecord(VideoResource* target, const ReadbackSlotRecord& record) {
-  return target->blobs.Store(kReadbackSlot, &record);
+  return target->blobs.Store(kBlobReadback, &record);
 }
 
 }  // namespace roz

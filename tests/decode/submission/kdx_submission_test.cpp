@@ -232,9 +232,9 @@ TEST_F(SubmissionTest, TargetsRememberThatTheyWereReported) {
   const DecodeSubmission work = {.messageBuffer = Create(),
                                  .decodeTarget = Create(ResourceFormat::NV12)};
   const ShadowLockRecord old = {.reported = 0, .marked = 1, .kept = {5, 6}, .flags = 7};
-  work.decodeTarget->blobs.Store(8, &old);
+  work.decodeTarget->blobs.Store(kBlobShadowLock, &old);
   const auto record = [&] {
-    return *static_cast<const ShadowLockRecord*>(work.decodeTarget->blobs.Get(8));
+    return *static_cast<const ShadowLockRecord*>(work.decodeTarget->blobs.Get(kBlobShadowLock));
   };
   ASSERT_EQ(submission.Submit(&device, work, true), kResultOk);
   EXPECT_EQ(record().reported, 0);
