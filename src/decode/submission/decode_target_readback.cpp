@@ -58,8 +58,7 @@ u32 GetPictureHeight(const VideoResource& target, u32 sizeMode) {
 }
 
 Result CopyPicture(VideoDevice* device, VideoResource* target, VideoResource* copy, u32 sizeMode) {
-  const DecodeFamilyTraits traits(*device->shell->familyCaps);
-  CommandWriter* const decoder = device->GetAuxObject(traits.GetDecodeEngine());
+  CommandWriter* const decoder = GetDecoder(device);
   CommandWriter* const writer = device->GetAuxObject(kEngineMain);
   if (decoder == nullptr || writer == nullptr) return kResultFailed;
 
@@ -67,7 +66,7 @@ Result CopyPicture(VideoDevice* device, VideoResource* target, VideoResource* co
   BlitParams params;
   if (sizeMode == kFilteredSize) {
     if ((copy->width < target->width || copy->height < height) &&
-        traits.hasReadbackDownscaleFilter) {
+        DecodeFamilyTraits(*device->shell->familyCaps).hasReadbackDownscaleFilter) {
       params.flags = kBlitDownscale;
     } else if (copy->width > target->width || copy->height > height) {
       params.flags = kBlitFilter;
