@@ -36,6 +36,8 @@ class KdxSubmissionBase : public RootObject {
   void SetTargetMarkOption(bool on) { marksTargets_ = on; }
 
  protected:
+  // The engine's writer with room for one submission, or null.
+  static CommandWriter* BeginCommands(VideoDevice* device, EngineKind engine);
   // Hands the writer's commands over, in order with what else uses the targets.
   void CommitCommands(VideoDevice* device, CommandWriter* writer, VideoResource* bitstream,
                       std::span<VideoResource* const> targets);
