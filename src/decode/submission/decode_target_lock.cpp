@@ -30,7 +30,7 @@ Result LockCopy(VideoDevice* device, VideoResource* copy, u32 flags, void** data
     return kResultFailed;
   }
   *data = plane->cpuAddress;
-  if (pitch != nullptr) *pitch = plane->GetPitchInFormat(SurfaceFormat::R8);
+  if (pitch != nullptr) *pitch = plane->pitch * plane->bytesPerElement;
   return kResultOk;
 }
 
