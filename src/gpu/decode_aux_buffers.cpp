@@ -24,10 +24,6 @@ std::span<const u8> GetPlaneOrder(ResourceFormat format) {
   return format == ResourceFormat::YUY2 ? std::span<const u8>(kYuy2) : std::span<const u8>();
 }
 
-u32 GetPlaneBytes(const SurfaceBase& plane) {
-  return plane.GetPitchInFormat(SurfaceFormat::R8) * plane.height;
-}
-
 }  // namespace
 
 DecodeAuxBuffers::DecodeAuxBuffers(u32 count, u32 width, u32 height, ResourceFormat format,
@@ -68,7 +64,7 @@ Result DecodeAuxBuffers::Create(VideoDevice* device) {
   pending_.assign(surfaces_.size(), 0);
   const SurfacePlanes* const frame = surfaces_[0]->GetPlaneSet(kFrame);
   const SurfaceBase* const plane = frame != nullptr ? frame->GetPlane(0) : nullptr;
-  pitch_ = plane != nullptr ? plane->GetPitchInFormat(SurfaceFormat::R8) : 0;
+  pitch_ = plane != nullptr ? plane->pitch * plane->bytesPerElement : 0;
   return kResultOk;
 }
 
@@ -110,8 +106,8 @@ Result DecodeAuxBuffers::Enqueue(VideoDevice* device, u32 index) {
   if (locked != kResultOk) return locked;
 
   const SurfacePlanes& frame = *surface->GetPlaneSet(kFrame);
-  Readback readback = {.index = index, .value = pending_[index]};
-  for (const u8 plane : order) readback.bytes += GetPlaneBytes(*frame.GetPlane(plane));
+  Readback readback = {.index = index, .value = pending_[index], .pitch = pitch_};
+  for (const u8 plane : order) readback.bytes += frame.GetPlane(plane)->GetSize();
   readback.pixels.reset(new (std::nothrow) u8[readback.bytes]);
   Result result = order.empty() ? kResultFailed : kResultOk;
   if (readback.pixels == nullptr) result = kResultOutOfMemory;
@@ -119,8 +115,8 @@ Result DecodeAuxBuffers::Enqueue(VideoDevice* device, u32 index) {
     u8* to = readback.pixels.get();
     for (const u8 plane : order) {
       const SurfaceBase& from = *frame.GetPlane(plane);
-      std::memcpy(to, from.cpuAddress, GetPlaneBytes(from));
-      to += GetPlaneBytes(from);
+      std::memcpy(to, from.cpuAddress, from.GetSize());
+      to += from.GetSize();
     }
     readbacks.push_back(std::move(readback));
     pending_[index] = 0;

@@ -16,7 +16,7 @@ class DecodeAuxBuffers : public RootObject {
   struct Readback {
     u32 index = 0, value = 0;
     std::unique_ptr<u8[]> pixels;  // plane behind plane
-    u32 bytes = 0;
+    u32 bytes = 0, pitch = 0;
   };
 
   // allowFewer: a creation that fails part-way keeps what it has made.
@@ -28,6 +28,7 @@ class DecodeAuxBuffers : public RootObject {
   void Release(VideoDevice*);
 
   void MarkPending(u32 index, u32 value);
+  u32 GetPending(u32 index) const { return index < pending_.size() ? pending_[index] : 0; }
   Result Enqueue(VideoDevice*, u32 index);  // copies a pending picture to `readbacks`
 
   VideoResource* GetSurface(u32 index) const;

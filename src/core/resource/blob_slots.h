@@ -47,14 +47,15 @@ struct ComposeRecord {
   u32 streamKind = 0, zero = 0;
 };
 
-// Where the CPU reads a decode target. Without a set it owns its surface.
+// Where the CPU reads a decode target: in a set of copies that several share, or in a surface that
+// the record owns.
 struct ReadbackSlotRecord {
   u32 copied, sizeMode, width, height, lockFlag;
   union {
     u32 index;
     VideoResource* surface;
   };
-  DecodeAuxBuffers* set;
+  u32 setId;  // 0: none
 };
 
 // `flags` are those of the open locks: read-only if all are. The rest is not the lock's.

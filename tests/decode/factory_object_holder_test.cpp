@@ -1,0 +1,25 @@
+#include "decode/factory_object_holder.h"
+
+#include <gtest/gtest.h>
+
+#include "standin/fake_device.h"
+#include "vp/enhance/denoise_strength_estimator.h"
+
+namespace roz {
+namespace {
+
+TEST(FactoryObjectHolder, MakesOneObjectUntilItIsReleased) {
+  FakeVideoDevice device;
+  FactoryObjectHolder holder;
+  DenoiseStrengthEstimator* const first = holder.Get(&device);
+  ASSERT_NE(first, nullptr);
+  EXPECT_EQ(holder.Get(&device), first);
+  holder.Release(nullptr);
+  EXPECT_EQ(holder.Get(&device), first);
+  holder.Release(&device);
+  EXPECT_NE(holder.Get(&device), nullptr);
+  holder.Release(&device);
+}
+
+}  // namespace
+}  // namespace roz
