@@ -1,6 +1,7 @@
 #include "capability/manager/stream_registry.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <utility>
 
@@ -64,7 +65,6 @@ u32 GetDecodeClass(const StreamDescriptor& stream) {
 struct LiveRegistries {
   std::mutex mutex;
   std::vector<StreamRegistry*> list;
-  u32 lastTimerKey = 0;
 };
 
 LiveRegistries& GetLiveRegistries() {
@@ -73,9 +73,8 @@ LiveRegistries& GetLiveRegistries() {
 }
 
 u32 MakeTimerKey() {
-  LiveRegistries& live = GetLiveRegistries();
-  const std::lock_guard lock(live.mutex);
-  return ++live.lastTimerKey;
+  static std::atomic<u32> last = 0;
+  return ++last;
 }
 
 }  // namespace

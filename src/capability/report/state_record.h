@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <functional>
 #include <optional>
-#include <span>
+#include <type_traits>
 
 #include "capability/manager/mode_set.h"
 #include "core/adapter/platform_info.h"
@@ -122,6 +122,7 @@ static_assert(offsetof(StateRecord, driverInstance) == 232);
 static_assert(offsetof(StateRecord, processPath) == 252);
 static_assert(offsetof(StateRecord, bios) == 276);
 static_assert(offsetof(StateRecord, blocks) == 400);
+static_assert(std::has_unique_object_representations_v<StateRecord>);  // compared as memory
 
 // --- Filling it
 
