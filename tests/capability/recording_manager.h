@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "capability/manager/cap_core.h"
@@ -82,9 +83,9 @@ class RecordingCore : public CapCore {
 
 class RecordingManager : public CapManager {
  public:
-  explicit RecordingManager(CallLog& log) : CapManager(false), log_(log) {
-    core_ = std::make_unique<RecordingCore>(log);
-  }
+  explicit RecordingManager(CallLog& log) : CapManager(false), log_(log) {}
+
+  void UseRecordingCore() { core_ = std::make_unique<RecordingCore>(log_); }
 
   std::vector<const VideoDevice*> devices;  // are logged by their place in here
   Result result = kResultOk;
@@ -137,6 +138,7 @@ struct FrontEndFixture {
     shell.capEvents = std::make_unique<CapEventFrontEnd>(isQueueing);
     frontEnd = shell.capEvents.get();
     frontEnd->Initialize(shell);
+    manager->UseRecordingCore();
   }
   ~FrontEndFixture() {
     frontEnd->Shutdown();

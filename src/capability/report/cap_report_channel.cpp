@@ -222,7 +222,7 @@ const char* GetResolutionName(const u32 (&classes)[kResolutionClassCount]) {
                                       "HDi/p", "HDi/p + SDi", "HDi/p + SDp", "HDi/p + SDi/p"};
   if (classes[kUltraHighProgressive] != 0) return "UHDp";
   u32 index = 0;
-  for (u32 i = 0; i < kUltraHighProgressive; ++i) index |= (classes[i] != 0 ? 1u : 0u) << i;
+  for (u32 i = kUltraHighProgressive; i-- != 0;) index = 2 * index + (classes[i] != 0);
   return kNames[index];
 }
 

@@ -142,8 +142,8 @@ struct CoreReport {
   const void* core = nullptr;
   const StreamRegistry* streams = nullptr;
   const StreamSnapshot* snapshot = nullptr;
-  u32 streamInfoSource = 0;  // 1 Direct3D 9, 2 Direct3D 11
-  std::optional<ModeSet> modes[kBlockCount];
+  u32 streamInfoSource = 0;                   // 1 Direct3D 9, 2 Direct3D 11
+  std::optional<ModeSet> modes[kBlockCount];  // what is missing stays all zero
   u32 underlayState = 0;
   u32 requestedEngineMHz = 0, requestedMemoryMHz = 0;
   u32 sustainableEngineMHz = 0, sustainableEngines = 0;  // where there is no policy
