@@ -213,6 +213,8 @@ class SilverDcFilter;
 class SlotTableBase;
 class Socket;
 class StreamDesc;
+struct StreamInfoDX11;
+struct StreamInfoDX9;
 class SubstreamBlendCscPass;
 class SubstreamBlendPass;
 struct SurfAddrAllocRequest;

@@ -24,6 +24,25 @@ class CapCore : public RootObject {
   u32 GetVideoProcessorCount() const;
   u32 GetMainStreamIndex() const;
   void SetDx11Active(bool on);
+
+  // --- What the event front end passes on.
+
+  // A new description of the streams: taken and applied at once,
+  virtual Result SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&);
+  virtual Result SetStreamInfoPCOM(VideoDevice*, const PcomStreamInfo&);
+  virtual Result SetStreamInfoDX11(VideoDevice*, const StreamInfoDX11&);
+  // or in two steps, the second of which may wait: has anything that matters changed?
+  virtual bool UpdateStreamStateDX9(VideoDevice*, const StreamInfoDX9&);
+  virtual bool UpdateStreamStatePCOM(VideoDevice*, const PcomStreamInfo&);
+  virtual bool UpdateStreamStateDX11(VideoDevice*, const StreamInfoDX11&);
+  virtual void ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&);
+  virtual void ApplyStreamState(VideoDevice*, bool resetStreamSets);
+  virtual Result SelectStreamModes(u32 index);
+
+  virtual Result MarkStreamActive(VideoDevice*, u32 streamId);
+  virtual Result NotifyClockwellEvent(VideoDevice*, u32 clock);
+  virtual Result NotifyPowerPolicyEvent(VideoDevice*, u32 value);
+  virtual Result RequestBaseClocks(VideoDevice*, u32 a, u32 b, u32 c);
 };
 
 }  // namespace roz

@@ -58,7 +58,7 @@ Result TimerMonitor::ApplyNow(VideoDevice* device, u32 state) {
 // Never under the mutex: whoever holds the front end's lock may be waiting for it.
 void TimerMonitor::TellFrontEnd(VideoDevice* device) {
   if (device->shell == nullptr || device->shell->capEvents == nullptr) return;
-  device->shell->capEvents->UpdateAvailableModes(device);
+  device->shell->capEvents->PostEngineStateChange(device);
 }
 
 // --- Later

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "core/float_rect.h"
+#include "core/forward.h"
+#include "platform/types.h"
+
+namespace roz {
+
+inline constexpr u32 kMaxInfoStreams = 16;
+
+// What one request to a processor is about, for the capability cores. Deinterlacing is a mode bit
+// of its feature, 0 for progressive content; a destination kind is 2 for RGB, else 1.
+
+struct StreamInfoDX9 {
+  u32 deinterlaceBit = 0;
+  VideoResource* sourceResource = nullptr;
+  VideoResource* destinationResource = nullptr;
+  u32 destinationKind = 0;
+  u32 sourceWidth = 0, sourceHeight = 0;
+  u32 streamCount = 0;  // of the further streams
+  u32 streamFormat[kMaxInfoStreams] = {};
+  u32 streamWidth[kMaxInfoStreams] = {}, streamHeight[kMaxInfoStreams] = {};
+  u8 exclusiveMode = 0;
+};
+static_assert(sizeof(StreamInfoDX9) == 224);
+
+struct StreamInfoDX11 {
+  u32 enabledCount = 0;
+  u32 markedCount = 0, largestMarkedIndex = 0, largestMarkedArea = 0;
+  u32 unmarkedCount = 0, largestUnmarkedIndex = 0, largestUnmarkedArea = 0;
+  u32 streamCount = 0;
+  u8 anyMarkerA0 = 0;
+  u32 destinationKind = 0;
+  u8 anyMarkerB1 = 0;
+  FloatRect sourceRect[kMaxInfoStreams] = {};
+  u32 streamFormat[kMaxInfoStreams] = {};
+  u32 deinterlaceBit[kMaxInfoStreams] = {};
+  u8 markerB0[kMaxInfoStreams] = {};
+  u8 enabled[kMaxInfoStreams] = {};
+  u8 interlaced[kMaxInfoStreams] = {};
+  u8 autoProcessing[kMaxInfoStreams] = {};
+  u8 processorUsageIs2 = 0;
+  u8 anyMarkerC = 0;
+  u8 bt2020[kMaxInfoStreams] = {};
+};
+
+struct PcomStreamInfo {
+  u8 usePcom = 0;
+  u8 stereoRequested = 0;
+  u8 interlaced = 0;
+  u32 word4 = 0;
+  f32 mainSourcePixels = 0, otherSourcePixels = 0;
+  f32 mainDestinationPixels = 0, otherDestinationPixels = 0;
+  u8 byte24 = 0;
+  u32 frcRequest = 0;  // 0, 2460 or 3060
+  f32 value32 = 0;
+};
+static_assert(sizeof(PcomStreamInfo) == 36);
+
+// What the last descriptions said, as a core keeps it.
+struct StreamSnapshot {
+  u32 sourceWidth = 0, sourceHeight = 0, formatCode = 0;
+  u32 streamCount = 0;  // of the further streams
+  u32 streamWidth[kMaxInfoStreams] = {}, streamHeight[kMaxInfoStreams] = {};
+  u32 streamFormat[kMaxInfoStreams] = {};
+  u8 interlaced = 0;
+  u32 deinterlaceBit = 0;
+  u8 usePcom = 0;
+  f32 mainSourcePixels = 0, otherSourcePixels = 0;
+  f32 mainDestinationPixels = 0, otherDestinationPixels = 0;
+  u8 exclusiveMode = 0;
+  u32 internetVideoMode = 0;
+  u8 stereoActive = 0;
+  u8 protectedPlayback = 0;
+  u32 frcRequest = 0;
+  u32 frameRateEstimate = 0;
+  u8 restrictLevels = 0, forceLevelTwo = 0;
+};
+
+}  // namespace roz
