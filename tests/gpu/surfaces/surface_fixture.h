@@ -10,6 +10,7 @@
 #include "gpu/commands/register_programmer.h"
 #include "gpu/surfaces/family_surface.h"
 #include "shader/engine/shader_engine.h"
+#include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -26,9 +27,8 @@ inline const TestHandles kHandles;
 // that surfaces write to.
 struct SurfaceScene {
   explicit SurfaceScene(GpuVariant variant) : device(variant), surface(variant) {
-    device.shaderEngine = std::make_unique<ShaderEngine>();
-    device.shaderEngine->registers = std::make_unique<RegisterProgrammer>(variant);
-    registers().Allocate();
+    device.shaderEngine = CreateShaderEngine(variant);
+    EXPECT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
     for (EngineKind kind : {kEngineDecoder, kEngineMjpeg, kEngineDecoderNew, kEngineMjpegNew}) {
       device.AddWriter(kind);
     }
@@ -45,7 +45,7 @@ struct SurfaceScene {
     surface.swizzleMode = 9;
     surface.swizzleModeWord = 0x29;
   }
-  ~SurfaceScene() { registers().Free(); }
+  ~SurfaceScene() { device.shaderEngine->ReleaseResources(&device); }
 
   RegisterProgrammer& registers() { return *device.shaderEngine->registers; }
 
