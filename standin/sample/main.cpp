@@ -18,6 +18,7 @@ struct Road {
 constexpr Road kRoads[] = {
     {"attach", RunAttachRoad},
     {"dispatcher", RunDispatcherRoad},
+    {"commands", RunCommandsRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

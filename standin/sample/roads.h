@@ -11,4 +11,8 @@ bool RunAttachRoad(void* library);
 // The command dispatcher answers levels and clocks for a stream, and refuses wrong calls.
 bool RunDispatcherRoad(void* library);
 
+// What a device writes for the main engine reaches the host word for word. Uses the library's code
+// that the session itself is linked with, because writers have no way in from outside.
+bool RunCommandsRoad(void* library);
+
 }  // namespace roz

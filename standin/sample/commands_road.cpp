@@ -1,0 +1,53 @@
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "core/device/video_device.h"
+#include "d3d9/device/host_boundary.h"
+#include "gpu/commands/command_writer.h"
+#include "platform/os_machine.h"
+#include "standin/dx9_host.h"
+#include "standin/sample/roads.h"
+
+namespace roz {
+
+namespace {
+
+// True when exactly these words reached the host, behind the preamble.
+bool SendCommands(GpuVariant variant) {
+  constexpr u32 kData[] = {0xD0, 0xD1, 0xD2};
+  const std::vector<u32> expected = {0xC0021000, 0xD0, 0xD1,       0xD2, 0xC0017600,
+                                     0x240,      7,    0xC0012D00, 3,    2};
+  Dx9Host host(mmdllInitUMDFuncs, variant);
+  if (!host.CreateDevice()) return false;
+  host.submissions.clear();
+
+  VideoDevice* const device = host.device;
+  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  writer->Initialize(100, true);
+  writer->WriteNopPacket(device, 0, kData, std::size(kData));
+  writer->SetShRegister(device, 0x2E40, 7);
+  writer->DrawAuto(device, 3);
+  writer->Flush();
+  writer->FinishFrame(device);
+
+  bool isOk = host.submissions.size() == 1;
+  if (isOk) {
+    const std::vector<u32>& words = host.submissions[0].words;
+    isOk = words.size() >= expected.size() &&
+           std::equal(expected.begin(), expected.end(), words.end() - expected.size());
+    std::printf("  GPU %u: %zu words\n", u32(variant), words.size());
+  }
+  host.DestroyDevice();
+  return isOk && host.CountObjects() == 0;
+}
+
+}  // namespace
+
+bool RunCommandsRoad(void*) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  return SendCommands(GpuVariant::k110a) && SendCommands(GpuVariant::k130c) &&
+         SendCommands(GpuVariant::k143b);
+}
+
+}  // namespace roz
