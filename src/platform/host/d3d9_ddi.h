@@ -16,7 +16,8 @@ struct HostAllocationBlock {
   u32 size = sizeof(HostAllocationBlock), flags = 0;
   u32 width = 0, height = 0;  // width: elements of a row
   u32 format = 0;             // a Direct3D 9 format
-  u32 heapCount = 0, heaps[5] = {};
+  u32 surfaceCount = 0;
+  u32 heapCount = 0, heaps[4] = {};  // where it may lie, best first
   u32 tiling = 0, words48[4] = {};
   u32 hostResource = 0;  // written by the host before it calls CreateResourceWrapper
   u32 valueA = 0, word72 = 0, valueB = 0, valueC = 0, words84[16] = {};

@@ -1,0 +1,41 @@
+#include "d3d9/resource/heap_placement.h"
+
+#include <algorithm>
+
+#include "core/adapter/platform_info.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+
+namespace roz {
+
+namespace {
+
+struct HeapChoices {
+  u32 count, heaps[4];
+};
+
+// By heap type.
+constexpr HeapChoices kChoices[] = {
+    {4, {2, 3, 1, 0}}, {1, {2}},       {1, {0}}, {2, {1, 0}},    {2, {2, 0}},
+    {2, {0, 2}},       {3, {1, 0, 2}}, {1, {3}}, {3, {3, 2, 0}},
+};
+constexpr u32 kOtherTypes = 5;
+
+u32 MapHeapType(VideoDevice* device, u32 heapType) {
+  constexpr u32 kFamily135 = 135;
+  const bool isMapped = device->GetSettingValue(kSetting_OverrideMemoryHeapType) != 0 &&
+                        device->shell->platform->adapter.familyId == kFamily135;
+  return isMapped && heapType >= 1 && heapType <= 8 ? 4 : heapType;
+}
+
+}  // namespace
+
+void ApplyHeapPreferences(VideoDevice* device, u32 heapType, bool isFixed,
+                          HostAllocationBlock* block) {
+  if (!isFixed) heapType = MapHeapType(device, heapType);
+  const HeapChoices& choices = kChoices[heapType < std::size(kChoices) ? heapType : kOtherTypes];
+  block->heapCount = choices.count;
+  std::copy_n(choices.heaps, choices.count, block->heaps);
+}
+
+}  // namespace roz
