@@ -6,41 +6,54 @@
 namespace roz {
 
 ModeSet CapCore::GetCurrentModes() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.isOverridden ? decisions_.overridden : decisions_.current;
 }
 
 ModeSet CapCore::GetAllSupportedModes() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.allSupported;
 }
 
 ModeSet CapCore::GetPcomSupportedModes() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.pcomSupported;
 }
 
 ModeSet CapCore::GetAllAvailableModes() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.allAvailable;
 }
 
 bool CapCore::IsModeOverrideActive() const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapCore::GetVideoProcessorCount() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.isOverridden;
 }
 
 u32 CapCore::GetMainStreamIndex() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.mainStream;
 }
 
-void CapCore::SetDx11Active(bool on) { ROZ_FIRST_FORM(); }
+void CapCore::RemoveVideoProcessor() {
+  if (processorCount_ != 0) --processorCount_;
+}
+
+u32 CapCore::GetVideoProcessorCount() const { return processorCount_; }
+
+void CapCore::SetDx11Active(bool on) { isDx11Active_ = on; }
+
+void CapCore::ResetStreamModes() {
+  ChangeDecisions([](Decisions& decisions) {
+    for (ModeSet& modes : decisions.ofStream) modes = {};
+  });
+}
+
+Result CapCore::SelectStreamModes(u32 index) {
+  const ScopedLock lock(decisionsMutex_);
+  if (index < decisions_.streamCount) decisions_.current = decisions_.ofStream[index];
+  return kResultOk;
+}
 
 Result CapCore::SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&) {
   ROZ_FIRST_FORM();
@@ -75,11 +88,6 @@ bool CapCore::UpdateStreamStateDX11(VideoDevice*, const StreamInfoDX11&) {
 void CapCore::ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&) { ROZ_FIRST_FORM(); }
 
 void CapCore::ApplyStreamState(VideoDevice*, bool resetStreamSets) { ROZ_FIRST_FORM(); }
-
-Result CapCore::SelectStreamModes(u32 index) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
-}
 
 Result CapCore::MarkStreamActive(VideoDevice*, u32 streamId) {
   ROZ_FIRST_FORM();

@@ -17,50 +17,6 @@ void CapManager::Release() { ROZ_FIRST_FORM(); }
 
 CapCore* CapManager::GetCore() const { return core_.get(); }
 
-void CapManager::PublishCurrentFeatures(u32 deviceInstance, u32 processorInstance) {
-  ROZ_FIRST_FORM();
-}
-
-u32 CapManager::QueryFeature(FeatureId, u32 requestedBits, bool bypassTable) const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapManager::QueryCurrentFeature(FeatureId) const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapManager::QuerySupportedFeature(FeatureId) const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapManager::QueryAvailableFeature(FeatureId) const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-bool CapManager::CanEnableFeature22Mode2() const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-bool CapManager::IsAnyFeatureInMode4() const {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapManager::GetFeature21Level(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
-u32 CapManager::GetFeature21LevelAlt(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return {};
-}
-
 u32 CapManager::HandleFeatureStateRequest(void* block) {
   ROZ_FIRST_FORM();
   return {};
@@ -119,17 +75,17 @@ Result CapManager::RemoveClockClient(u32 tag) {
 }
 
 Result CapManager::AddVideoProcessor() {
-  ROZ_FIRST_FORM();
+  if (core_ != nullptr) core_->AddVideoProcessor();
   return kResultOk;
 }
 
 Result CapManager::RemoveVideoProcessor() {
-  ROZ_FIRST_FORM();
+  if (core_ != nullptr) core_->RemoveVideoProcessor();
   return kResultOk;
 }
 
 Result CapManager::ResetStreamModes() {
-  ROZ_FIRST_FORM();
+  if (core_ != nullptr) core_->ResetStreamModes();
   return kResultOk;
 }
 

@@ -57,8 +57,11 @@ struct ModeSet {
                imageStabilization = {}, shakeDetection = {}, falseContour = {};
   FeatureEntry superResolution = {}, holisticAdaptivity = {}, colorStretch = {};
   u32 pipelineId = 0, underlayRequest = 0;
+
+  u32 GetModes(FeatureId feature) const;  // 0 for a feature without modes
   void MarkAllValid();
-  void MergeValid(const ModeSet&);
+  void MergeValid(
+      const ModeSet& from);  // entries that are valid there, and the facts of the system
 };
 
 }  // namespace roz
