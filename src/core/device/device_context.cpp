@@ -35,6 +35,16 @@ u32 DeviceContext::GetWritePosition() const {
   return u32(reinterpret_cast<u8*>(cpuPointer + writeIndex) - bufferStart) & ~3u;
 }
 
+bool DeviceContext::CanCommit() const {
+  return cpuPointer != nullptr && writeIndex <= capacityWords &&
+         committedWords <= capacityWords - writeIndex;
+}
+
+void DeviceContext::NoteCommit() {
+  committedWords += writeIndex;
+  writeIndex = 0;
+}
+
 void DeviceContext::SetEntries(const u32 block[15]) {
   const ScopedLock lock(stateMutex);
   for (u32 i = 0; i < std::size(entries); ++i) {

@@ -78,6 +78,11 @@ class DeviceContext : public RootObject {
   virtual void SetProtectedMode(bool on);
 
  protected:
+  // Around the host's part of a commit: whether there are words that lie within the space, and that
+  // they are gone.
+  bool CanCommit() const;
+  void NoteCommit();
+
   OsMutex stateMutex;                     // guards the two below
   u32 pendingMask = 0, entries[14] = {};  // bit i: entry i is new to the host
 };

@@ -249,14 +249,12 @@ Result Dx11DeviceContext::ReserveSpace(u32 words, u32 alignment) {
 
 Result Dx11DeviceContext::Commit() {
   const auto commit = GetHostCallbacks11().commit;
-  if (cpuPointer == nullptr || commit == nullptr || writeIndex > capacityWords ||
-      committedWords > capacityWords - writeIndex) {
+  if (commit == nullptr || !CanCommit()) {
     ROZ_LOG(kLogDeviceContext);
     return kResultFailed;
   }
   commit(device_.hostDevice, hostContext_, writeIndex);
-  committedWords += writeIndex;
-  writeIndex = 0;
+  NoteCommit();
   return kResultOk;
 }
 

@@ -262,14 +262,12 @@ u32 Dx9DeviceContext::GetFreeWords() {
 
 Result Dx9DeviceContext::Commit() {
   const auto commit = GetHostCallbacks().commitCommandWords;
-  if (cpuPointer == nullptr || commit == nullptr || writeIndex > capacityWords ||
-      committedWords > capacityWords - writeIndex) {
+  if (commit == nullptr || !CanCommit()) {
     ROZ_LOG(kLogDeviceContext);
     return kResultFailed;
   }
   commit(device_.hostDevice, hostContext_, writeIndex);
-  committedWords += writeIndex;
-  writeIndex = 0;
+  NoteCommit();
   return kResultOk;
 }
 
