@@ -32,23 +32,27 @@ class ReferenceSurfaceCache {
  public:
   struct Format {
     u32 width = 0, height = 0, alignment = 1;
-    u32 memoryRegion = 0, extraFlags = 0;
+    u32 memoryRegion = 0;
+    bool accessedPhysically = false;
   };
 
   // Finds a surface for the current picture and gives up those that nothing refers to.
   Result Prepare(VideoDevice* device, const Format& format, const KdxReferenceList& pictures);
   void Release(VideoDevice* device);
 
-  // For the decoder block: kSectionReferences of the decode message, and the surfaces.
+  // For the decoder block: kSectionReferences of the decode message, and the surfaces. Only after
+  // Prepare went well.
   static constexpr u32 kBlockBytes = 168;
-  void WriteBlock(u8* to) const;
+  void WriteBlock(const KdxReferenceList& pictures, u8* to) const;
   void FillSubmission(DecodeSubmission* out) const;
 
  private:
-  KdxPictureBuffer* Find(u8 id);
+  void KeepCurrent(VideoDevice* device);
+  void DestroyIdle(VideoDevice* device);
 
-  std::vector<KdxPictureBuffer> pictures_;
-  KdxPictureBuffer current_;
+  std::vector<KdxPictureBuffer> pictures_;  // newest first, each id once
+  KdxPictureBuffer current_;  // shares its surface when its id is decoded again while in use
+  u32 alignedWidth_ = 0;
 };
 
 }  // namespace roz

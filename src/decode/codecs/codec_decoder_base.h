@@ -41,6 +41,7 @@ class KdxCodecDecoderBase : public RootObject {
 
   // Before Initialize.
   KdxCodecType codecType = {};
+  u32 codec = 0;      // its bit in the family's codec mask; 0: pictures of any size
   u32 alignment = 0;  // of pitches, in samples; 0: the family's
 
   // --- The session
@@ -130,17 +131,19 @@ class KdxCodecDecoderBase : public RootObject {
 
   // --- Steps of a picture
 
-  // Finds room for one more picture and locks its message and feedback buffers.
+  // Finds room for one more picture, locks its buffers and empties `frame` and `secondOutput` of
+  // the decode message.
   Result BeginMessages(VideoDevice* device);
   // Writes both, unlocks them and takes an output entry for the target.
   Result FinishMessages(VideoDevice* device, VideoResource* target);
   // Clears the record and fills what all codecs have.
   void FillSubmission(DecodeSubmission* out) const;
 
-  // A picture of another size than the session's: the session is made anew before it.
-  void SetCodedSize(u32 width, u32 height);
+  // The size that a picture says. Another one than the session's makes the session anew before the
+  // picture; one that the family can't decode fails and changes nothing.
+  Result SetCodedSize(u32 width, u32 height);
 
-  // Must do before Resize ends. False: the buffers of the session keep their sizes.
+  // For Resize: false when it only follows a bad picture. FinishResize ends it.
   bool NeedsNewBuffers() const { return sizeChanged_ || !recoveryPending_; }
   void FinishResize();
 
@@ -149,6 +152,7 @@ class KdxCodecDecoderBase : public RootObject {
                                 u32 bytes, VideoResource** out);
 
   const DecodeFamilyTraits traits_;
+  const GpuFamilyCaps* caps_ = nullptr;
   DecodeMessage message_;
 
   u32 width_ = 0, height_ = 0;
@@ -163,10 +167,10 @@ class KdxCodecDecoderBase : public RootObject {
  private:
   Result CreateSession(VideoDevice* device);
   Result BuildMessage(VideoDevice* device, KdxMessageType type, VideoResource** out);
-  Result ReadEntry(VideoDevice* device, KdxOutputEntry* entry, bool* wasRead);
-  void ReportTimes(VideoDevice* device, const DecodeFeedback& feedback) const;
-  void CompactOutputs();
-  bool IsFull() const { return outputs_.empty() || outputs_.back().feedbackBuffer != nullptr; }
+  std::span<const u8> GetFeedback(const KdxOutputEntry& entry) const;  // of a locked buffer
+  Result ReadEntry(const KdxOutputEntry& entry);
+  void RemoveOldest(u32 count);
+  bool IsFull() const { return outputs_.back().feedbackBuffer != nullptr; }
 
   bool isInitialized_ = false;
 
