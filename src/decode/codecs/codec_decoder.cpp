@@ -224,7 +224,7 @@ Result KdxCodecDecoder::CopySlices(VideoDevice* device, const u8* data, u32 size
 Result KdxCodecDecoder::AppendBitstream(VideoDevice* device, const u8* data, u32 size) {
   if (!IsInitialized() || device == nullptr || data == nullptr) return kResultFailed;
   if (size == 0) return kResultOk;
-  if (size > bitstreamCapacity - bitstreamSize_) return kResultFailed;
+  if (u64(bitstreamSize_) + size > bitstreamCapacity) return kResultFailed;
 
   u8* to = staging_.get();
   if (to != nullptr) {

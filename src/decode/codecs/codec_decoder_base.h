@@ -52,9 +52,10 @@ class KdxCodecDecoderBase : public RootObject {
   void SetSessionId(u32 id) { message_.SetSession(id); }  // replaces one made up by Initialize
   u32 GetSessionId() const { return message_.GetSession(); }
 
-  // The buffers with the messages belong to the decoder.
+  // The buffers belong to the decoder. All messages go with the scratch buffer, if there is one.
   Result BuildCreateMessage(VideoDevice* device, VideoResource** out);
   Result BuildDestroyMessage(VideoDevice* device, VideoResource** out);
+  VideoResource* GetSessionScratch() const { return sessionScratch_; }
 
   // After the destroy message of the old session, before the create message of the new one.
   virtual Result Resize(VideoDevice* device, u32 width, u32 height) = 0;

@@ -11,7 +11,7 @@ namespace roz {
 class DecodeStatusRing {
  public:
   Result Create(u32 recordBytes);
-  void Release();
+  void Release() { records_.reset(); }
   bool IsCreated() const { return records_ != nullptr; }
 
   void Add(const void* record);
