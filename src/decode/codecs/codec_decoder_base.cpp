@@ -16,7 +16,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kFewestPictures = 3, kMostPictures = 512;  // in flight
-constexpr u32 kScratchBytes = 131072;
 constexpr u32 kMostErrorRetries = 3;
 constexpr u32 kIgnoreFeedback = 0x400;  // in DeviceOptions::tossPoints
 

@@ -152,6 +152,8 @@ class KdxCodecDecoderBase : public RootObject {
   static Result WriteSideBuffer(VideoDevice* device, DecodeBufferRing* ring, const void* data,
                                 u32 bytes, VideoResource** out);
 
+  static constexpr u32 kScratchBytes = 131072;  // of the session's scratch buffer
+
   const DecodeFamilyTraits traits_;
   const GpuFamilyCaps* caps_ = nullptr;
   DecodeMessage message_;

@@ -264,8 +264,10 @@ TEST(CodecDecoder, BadPicturesRecreateTheSession) {
     return session.Decode({MakeParameters(number, width), MakeBitstream(100)});
   };
   ASSERT_EQ(decode(1), kResultOk);
-  VideoResource* const dpb = session.submitted.dpbBuffer;
+  VideoResource *const dpb = session.submitted.dpbBuffer, *const work =
+                                                              session.submitted.workBuffer;
   ASSERT_NE(dpb, nullptr);
+  ASSERT_NE(work, nullptr);
 
   // Recovery keeps the buffers.
   session.block.wrongAnswers = 1;
@@ -285,6 +287,7 @@ TEST(CodecDecoder, BadPicturesRecreateTheSession) {
   EXPECT_TRUE(codec.IsRecreateRequested());
   session.Recreate();
   ASSERT_EQ(session.Execute(), kResultOk);
+  EXPECT_EQ(session.submitted.workBuffer, work);  // with what the codec wrote to it
   const u32 bytes = 1024 * 32 * 6;
   EXPECT_GE(session.submitted.dpbBuffer->GetPlaneSet(kFrame)->GetPlane(0)->GetSize(), bytes);
   session.Close();
