@@ -339,6 +339,38 @@ TEST(CodecDecoder, UnfinishedPicturesDontStopTheNext) {
   session.Close();
 }
 
+TEST(CodecDecoder, ListenersSeeTheFeedback) {
+  struct Listener : DecodeFeedbackListener {
+    void OnFeedback(VideoResource* target, FeedbackForm form,
+                    std::span<const u8> feedback) override {
+      DecodeFeedback read;
+      ReadFeedback(form, feedback, &read);
+      numbers.push_back(read.number);
+      lastTarget = target;
+    }
+    std::vector<u32> numbers;
+    VideoResource* lastTarget = nullptr;
+  };
+  DecodeSession session(GpuVariant::k142a);
+  TestCodec codec(session);
+  session.Open(&codec);
+  Listener statistics, capture;
+  codec.statsRecorder = &statistics;
+  codec.frameCapture = &capture;
+  EXPECT_EQ(codec.RecordBufferStatistics(&session.device), kResultFailed);  // nothing to record
+  ASSERT_EQ(session.Decode({MakeParameters(3), MakeBitstream(100)}), kResultOk);
+  session.device.locksAreBusy = true;  // only to those that don't wait
+  ASSERT_EQ(codec.CollectFeedback(&session.device), kResultOk);
+  EXPECT_TRUE(statistics.numbers.empty());
+  EXPECT_EQ(codec.RecordBufferStatistics(&session.device), kResultOk);
+  session.device.locksAreBusy = false;
+  ASSERT_EQ(codec.CollectFeedback(&session.device), kResultOk);
+  EXPECT_EQ(statistics.numbers, (std::vector<u32>{3, 3}));
+  EXPECT_EQ(capture.numbers, std::vector<u32>{3});
+  EXPECT_EQ(capture.lastTarget, session.target);
+  session.Close();
+}
+
 TEST(CodecDecoder, SizesThatCantBeDecodedChangeNothing) {
   DecodeSession session(GpuVariant::k130c);
   TestCodec codec(session);
