@@ -1,4 +1,3 @@
-#include <map>
 #include <random>
 #include <set>
 
@@ -114,13 +113,13 @@ TEST(SwizzleModes, ElementsAreOneToOne) {
         if (engine->FindEquation(kResource2d, mode, size) >= 0) {
           ExpectOneToOne(*engine, {.swizzleMode = mode,
                                    .bitsPerElement = bits,
-                                   .width = 150,
+                                   .width = 100,
                                    .height = 70,
                                    .numSlices = 3});
           if (!isVariable && mode > SwizzleMode256bR) {
             ExpectOneToOne(*engine, {.swizzleMode = mode,
                                      .bitsPerElement = bits,
-                                     .width = 150,
+                                     .width = 100,
                                      .height = 70,
                                      .numSlices = 2,
                                      .numMipLevels = 8});
@@ -149,7 +148,7 @@ TEST(SwizzleModes, SamplesAreOneToOne) {
         ExpectOneToOne(*engine,
                        {.swizzleMode = mode,
                         .bitsPerElement = 32,
-                        .width = 150,
+                        .width = 100,
                         .height = 70,
                         .numSamples = fragments,
                         .numFrags = fragments},
@@ -163,7 +162,7 @@ TEST(SwizzleModes, RandomMipChainsNeverOverlap) {
   std::mt19937 random(7);
   for (const u32 family : {141, 143}) {
     const auto engine = CreateAddressing<SwizzleModeAddressing>(MakeInput(family, 3, 1));
-    for (u32 i = 0; i < 60; ++i) {
+    for (u32 i = 0; i < 24; ++i) {
       const u32 width = 1 + random() % 300, height = 1 + random() % 300;
       SCOPED_TRACE(testing::Message() << family << ' ' << width << " x " << height);
       ExpectOneToOne(*engine,

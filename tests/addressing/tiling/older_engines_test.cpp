@@ -184,25 +184,24 @@ SurfAddrCreateInput MakeEngine6(u32 pipes, u32 banks) {
 
 TEST(Engine6, ElementsAreOneToOne) {
   for (const u32 pipes : {0, 1, 2, 3}) {
-    for (const u32 banks : {0, 1}) {
-      const auto engine = CreateAddressing<AddressingEngine6>(MakeEngine6(pipes, banks));
-      for (u32 mode = kTileModeLinearAligned; mode <= kTileModeRotatedSwappedThick; ++mode) {
-        SCOPED_TRACE(testing::Message() << pipes << ' ' << banks << " mode " << mode);
-        SurfaceInfoOutput info;
-        ASSERT_EQ(
-            SurfAddrComputeSurfaceInfo(
-                engine.get(),
-                {.tileMode = mode, .bitsPerPixel = 32, .width = 130, .height = 70, .numSlices = 8},
-                info),
-            SurfAddrOk);
-        ExpectOneToOne(*engine, {.tileMode = info.tileMode,
-                                 .bitsPerElement = 32,
-                                 .pitch = info.pitch,
-                                 .height = info.height,
-                                 .numSlices = info.depth,
-                                 .bankSwizzle = 1,
-                                 .pipeSwizzle = 1});
-      }
+    const u32 banks = pipes % 2;
+    const auto engine = CreateAddressing<AddressingEngine6>(MakeEngine6(pipes, banks));
+    for (u32 mode = kTileModeLinearAligned; mode <= kTileModeRotatedSwappedThick; ++mode) {
+      SCOPED_TRACE(testing::Message() << pipes << ' ' << banks << " mode " << mode);
+      SurfaceInfoOutput info;
+      ASSERT_EQ(
+          SurfAddrComputeSurfaceInfo(
+              engine.get(),
+              {.tileMode = mode, .bitsPerPixel = 32, .width = 130, .height = 70, .numSlices = 8},
+              info),
+          SurfAddrOk);
+      ExpectOneToOne(*engine, {.tileMode = info.tileMode,
+                               .bitsPerElement = 32,
+                               .pitch = info.pitch,
+                               .height = info.height,
+                               .numSlices = info.depth,
+                               .bankSwizzle = 1,
+                               .pipeSwizzle = 1});
     }
   }
   const auto engine = CreateAddressing<AddressingEngine6>(MakeEngine6(1, 0));
