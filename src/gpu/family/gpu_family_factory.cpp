@@ -59,8 +59,7 @@ std::unique_ptr<VideoProcessorCaps> GpuFamilyFactory::CreateVideoProcessorCaps()
 }
 
 std::unique_ptr<CapEvalContext> GpuFamilyFactory::CreateCapEvalContext() {
-  ROZ_FIRST_FORM();
-  return Make<CapEvalContext>();
+  return Make<CapEvalContext>(variant);
 }
 
 std::unique_ptr<RootObject> GpuFamilyFactory::CreateShellToken() {
