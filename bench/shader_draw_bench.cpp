@@ -101,7 +101,7 @@ void CopyWords(benchmark::State& state) {
     benchmark::ClobberMemory();
   }
 }
-BENCHMARK(CopyWords)->Arg(500);
+BENCHMARK(CopyWords)->Arg(390);
 
 }  // namespace
 }  // namespace roz

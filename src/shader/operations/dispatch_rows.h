@@ -8,18 +8,6 @@ namespace roz {
 
 // --- Blocks of a picture: sums, motion, vectors
 
-// results, picture, blocks, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp75 = {
-    .operation = 75,
-    .usageBit = 30,
-    .constants = {3, 4, 0xFF},
-    .textures = {{1, SurfaceFormat::RGBA8}},
-    .buffers = {ReadBuffer(2, 0, 16, CountRule::Bytes16),
-                ReadBuffer(2, 1, 16, CountRule::Bytes16),
-                {0, 2, true, 16, CountRule::WidthHeight}},
-    .threads = {8, 32},
-    .groups = GroupRule::Texture0};
-
 // results, picture, reference, auxiliary, first and second constants
 inline constexpr ShaderDispatchRow kShaderOp74 = {
     .operation = 74,
@@ -42,6 +30,18 @@ inline constexpr ShaderDispatchRow kShaderOp85 = {
                 WrittenBuffer(0, 2, 16, CountRule::WidthHeight)},
     .threads = {4, 16},
     .groups = GroupRule::Row};
+
+// results, picture, blocks, first and second constants
+inline constexpr ShaderDispatchRow kShaderOp75 = {
+    .operation = 75,
+    .usageBit = 30,
+    .constants = {3, 4, 0xFF},
+    .textures = {{1, SurfaceFormat::RGBA8}},
+    .buffers = {ReadBuffer(2, 0, 16, CountRule::Bytes16),
+                ReadBuffer(2, 1, 16, CountRule::Bytes16),
+                {0, 2, true, 16, CountRule::WidthHeight}},
+    .threads = {8, 32},
+    .groups = GroupRule::Texture0};
 
 // output, input, first and second constants
 inline constexpr ShaderDispatchRow kShaderOp82 = {
@@ -72,17 +72,12 @@ inline constexpr ShaderDispatchRow kShaderOp120 = {
     .buffers = {ReadBuffer(1, 1, 1), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
-// The input is read as far as the output reaches.
-inline constexpr ShaderDispatchRow kShaderOp121 = {.operation = 121,
-                                                   .usageBit = 30,
-                                                   .constants = {2, 3, 0xFF},
-                                                   .buffers = {{.place = 1,
-                                                                .valueIndex = 1,
-                                                                .elementBytes = 1,
-                                                                .format = SurfaceFormat::R8,
-                                                                .sizePlace = 0},
-                                                               WrittenBuffer(0, 0, 1)},
-                                                   .threads = {16, 4}};
+inline constexpr ShaderDispatchRow kShaderOp121 = {
+    .operation = 121,
+    .usageBit = 30,
+    .constants = {2, 3, 0xFF},
+    .buffers = {SizedLike(0, ReadBuffer(1, 1, 1)), WrittenBuffer(0, 0, 1)},
+    .threads = {16, 4}};
 
 // output, four pictures, first and second constants
 inline constexpr ShaderDispatchRow kShaderOp122 = {

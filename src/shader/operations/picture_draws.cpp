@@ -30,7 +30,7 @@ struct SurfaceView {
   u32 numericClass = kClassNormalised;  // of textures
 };
 
-// Several textures into several targets, without constants but for those given.
+// Several textures into several targets.
 struct MultiDraw {
   TextureInput textures[kMostTargets];
   ColorTarget targets[kMostTargets];
@@ -65,7 +65,7 @@ Result ReduceToQuarter(VideoDevice* device, u32 operation, const SurfaceView& to
                         .textureRect = &grid,
                         .positionRect = grid,
                         .width = source.GetWidthInFormat(from.format),
-                        .height = source.height / 4,
+                        .height = std::max(1u, source.height / 4),
                         .vertexEntries = Registers{Register(4, 0, 1.0f / f32(source.height))}});
 }
 
@@ -86,8 +86,8 @@ Result MergeHistograms(VideoDevice* device, u32 operation, std::span<SurfaceBase
        .targets = lists.GetTargets(),
        .textureRect = &grid,
        .positionRect = grid,
-       .width = fromWidth / 16,
-       .height = fromHeight / rows});
+       .width = std::max(1u, fromWidth / 16),
+       .height = std::max(1u, fromHeight / rows)});
 }
 
 Result ApplyCurveInRgb(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceBase* luma,

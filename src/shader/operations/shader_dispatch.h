@@ -79,6 +79,12 @@ constexpr ShaderDispatchRow::Buffer WrittenBuffer(u8 place, u8 valueIndex, u8 el
   return buffer;
 }
 
+// The same with as many elements as another surface has.
+constexpr ShaderDispatchRow::Buffer SizedLike(u8 place, ShaderDispatchRow::Buffer buffer) {
+  buffer.sizePlace = place;
+  return buffer;
+}
+
 using SurfaceList = std::initializer_list<SurfaceBase*>;  // lives as long as the call
 
 Result RunShaderDispatch(VideoDevice*, const ShaderDispatchRow&, std::span<SurfaceBase* const>,

@@ -32,10 +32,10 @@ struct ColorTarget {
 // One pre-built operation of the pixel kind, with all that it reads and writes. Textures and
 // targets take the slots 0, 1, 2, ... in their order.
 //
-//   return RunShaderDraw(device, {.operation = 66,
-//                                 .textures = TextureInputs{{from}},
-//                                 .targets = ColorTargets{{to, to->format}},
-//                                 .positionRect = WholeSurface(*to)});
+//   return RunShaderDraw(device, {.operation = 45,
+//                                 .pixelConstants = Registers{FilledRegister(0, 1)},
+//                                 .targets = ColorTargets{{surface, surface->format}},
+//                                 .positionRect = WholeSurface(*surface)});
 struct ShaderDraw {
   u32 operation = 0;
   i32 usageBits[2] = {-1, -1};  // for the job's tags; -1: none

@@ -38,6 +38,9 @@ const DrawExpectation kDraws[] = {
      [](DrawScene& s) { return RunShaderOp11(&s.device, &s.u, &s.v, &s.luma, &s.rgb, 5, 4); },
      "0Y.26 1R.26 >0U.1.0 >1V.1.0 ~U ~V", {0, 0, 2, 1}, {0, 0, 2 / 480.f, 1 / 270.f}, {},
      {0, 1 / 1080.f}, {18}},
+    {"Op11OfOneRow", 11,
+     [](DrawScene& s) { return RunShaderOp11(&s.device, &s.u, &s.v, &s.table, &s.table, 4, 1); },
+     "0T.26 1T.26 >0U.1.0 >1V.1.0 ~U ~V", {0, 0, 1, 1}, {0, 0, 1 / 256.f, 1}, {}, {0, 1}, {18}},
     {"Op12", 12,
      [](DrawScene& s) {
        SurfaceBase* const sums[] = {&s.first, &s.second};
