@@ -57,6 +57,17 @@ struct PcomStreamInfo {
 };
 static_assert(sizeof(PcomStreamInfo) == 36);
 
+// What others have noted on a picture. A marker of the descriptions above is, in this order, A0,
+// A1, B0, B1 and C.
+struct StreamMarks {
+  bool isInternetVideo = false;
+  bool isProtected = false;
+  bool isDecoded = false;
+  bool isShared = false;      // with the compute runtime: no quality features
+  bool isRestricted = false;  // to the simplest ones
+};
+StreamMarks GetStreamMarks(const VideoResource&);
+
 // What the last descriptions said, as a core keeps it.
 struct StreamSnapshot {
   u32 sourceWidth = 0, sourceHeight = 0, formatCode = 0;
