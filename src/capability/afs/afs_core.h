@@ -48,7 +48,6 @@ class AFSCore : public CapCore {
   void TakeMainStream(const StreamInfoDX11&, bool streamsChanged);
   bool TakeFurtherStreams(const StreamInfoDX9&);
   bool TakeFurtherStreams(const StreamInfoDX11&);
-  bool TakeFrameRate(VideoDevice*);
 
   i32 ChooseLevelCap(VideoDevice*, bool isQualityAllowed) const;
   i32 AssessOneStream(VideoDevice*, bool stabilises, ModelResult*, bool* passes);

@@ -160,6 +160,7 @@ class CapCore : public RootObject {
   }
   void ReportReason(VideoDevice* device, bool force) { SendStateReport(device, reason_, force); }
   static bool ForcesReports(const VideoDevice*);
+  bool StoreFrameRate(VideoDevice*);  // the estimate for the stream; whether it has changed
 
   enum StreamInfoSource : u32 { kNoStreamInfo = 0, kStreamInfoDX9 = 1, kStreamInfoDX11 = 2 };
 

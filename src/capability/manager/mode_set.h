@@ -59,7 +59,7 @@ struct ModeSet {
   u32 pipelineId = 0, underlayRequest = 0;
 
   FeatureEntry* GetEntry(FeatureId feature);  // null for a feature without one
-  u32 GetModes(FeatureId feature) const;  // 0 for a feature without modes
+  u32 GetModes(FeatureId feature) const;      // 0 for a feature without modes
   void MarkAllValid(bool valid = true);
   void MergeValid(
       const ModeSet& from);  // entries that are valid there, and the facts of the system

@@ -26,9 +26,6 @@ u32 GetDeinterlaceBit(u32 method) {
   return method < std::size(kBits) ? kBits[method] : 0;
 }
 
-u32 GetWidth(const FloatRect& rect) { return TruncateTo<u32>(rect.right - rect.left); }
-u32 GetHeight(const FloatRect& rect) { return TruncateTo<u32>(rect.bottom - rect.top); }
-
 }  // namespace
 
 StreamMarks GetStreamMarks(const VideoResource& resource) {
@@ -58,16 +55,16 @@ void CapManager::BuildStreamInfo(VideoDevice* device, StreamDesc& request, Video
     const bool isProgressive = main->format.sampleFormat == kSampleProgressive;
     out->deinterlaceBit = isProgressive ? 0 : GetDeinterlaceBit(request.requestedMode);
     out->sourceResource = main->surface;
-    out->sourceWidth = GetWidth(main->source);
-    out->sourceHeight = GetHeight(main->source);
+    out->sourceWidth = GetRectWidth(main->source);
+    out->sourceHeight = GetRectHeight(main->source);
   }
 
   out->streamCount = std::min(request.subStreamCount, kMaxInfoStreams);
   for (u32 i = 0; i < out->streamCount; ++i) {
     const SampleDesc& stream = *request.subStreams[i];
     out->streamFormat[i] = stream.surface != nullptr ? u32(stream.surface->format) : 0;
-    out->streamWidth[i] = GetWidth(stream.source);
-    out->streamHeight[i] = GetHeight(stream.source);
+    out->streamWidth[i] = GetRectWidth(stream.source);
+    out->streamHeight[i] = GetRectHeight(stream.source);
   }
   const PlatformInfoProvider* const provider = device->platformInfoProvider.get();
   out->exclusiveMode = provider != nullptr && provider->IsInExclusiveMode();

@@ -8,6 +8,9 @@ namespace roz {
 
 inline constexpr u32 kMaxInfoStreams = 16;
 
+inline u32 GetRectWidth(const FloatRect& rect) { return TruncateTo<u32>(rect.right - rect.left); }
+inline u32 GetRectHeight(const FloatRect& rect) { return TruncateTo<u32>(rect.bottom - rect.top); }
+
 // What one request to a processor is about, for the capability cores. Deinterlacing is a mode bit
 // of its feature, 0 for progressive content; a destination kind is 2 for RGB, else 1.
 
