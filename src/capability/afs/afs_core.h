@@ -9,6 +9,8 @@ namespace roz {
 // the highest level of features that fits, and asks for the clocks that it needs.
 class AFSCore : public CapCore {
  public:
+  AFSCore() : CapCore(kLogAfsCore) {}
+
   // The level at which a small reference stream could be composed.
   static i32 ProbeCompositionLevel(VideoDevice*);
 
