@@ -43,6 +43,9 @@ TEST_F(ModelCore, GrantsFeaturesAndAsksForClocksOnce) {
 
   Describe();
   EXPECT_EQ(CountClockRequests(), 1u);
+  capEvents().ResetStreamModes();  // for another processor; this one goes on
+  capEvents().SelectStreamModes(host->device, 0);
+  EXPECT_EQ(Current(FeatureId::Deinterlacing), 8u);
   processor.source.right = 1280;
   Describe();
   EXPECT_EQ(CountClockRequests(), 2u);

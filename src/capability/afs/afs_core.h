@@ -47,9 +47,9 @@ class AFSCore : public CapCore {
   void DescribeReferenceStream(u32 width, u32 height, u32 framesPerSecond);
   void FillDisplayInputs(VideoDevice*);
 
-  void TakeMainStream(const StreamInfoDX11&, bool streamsChanged);
-  bool TakeFurtherStreams(const StreamInfoDX9&);
-  bool TakeFurtherStreams(const StreamInfoDX11&);
+  void StoreScanOfStreams(const StreamInfoDX11&, bool streamsChanged);
+  bool StoreFurtherStreams(const StreamInfoDX9&);
+  bool StoreFurtherStreams(const StreamInfoDX11&);
 
   i32 ChooseLevelCap(VideoDevice*, bool isQualityAllowed) const;
   i32 AssessOneStream(VideoDevice*, bool stabilises, ModelResult*, bool* passes);

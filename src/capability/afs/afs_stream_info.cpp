@@ -22,7 +22,7 @@ bool Differ(const u32 (&a)[kMaxInfoStreams], const u32 (&b)[kMaxInfoStreams]) {
 
 // --- Direct3D 9
 
-bool AFSCore::TakeFurtherStreams(const StreamInfoDX9& info) {
+bool AFSCore::StoreFurtherStreams(const StreamInfoDX9& info) {
   const bool sizesDiffer = Differ(snapshot_.streamWidth, info.streamWidth) ||
                            Differ(snapshot_.streamHeight, info.streamHeight);
   const bool countDiffers = Store(snapshot_.streamCount, info.streamCount, ROZ_TWEAK(" streams"));
@@ -54,7 +54,7 @@ Result AFSCore::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
                                            device->IsReservedState2On() || device->IsHostFlagOn());
   changed |= Store(snapshot_.protectedPlayback, isProtected, ROZ_TWEAK(" protection"));
   changed |= Store(snapshot_.deinterlaceBit, info.deinterlaceBit, ROZ_TWEAK(" deinterlacing"));
-  changed |= TakeFurtherStreams(info);
+  changed |= StoreFurtherStreams(info);
   changed |= Store(snapshot_.interlaced, i32(info.deinterlaceBit) > 0, ROZ_TWEAK(" interlaced"));
   snapshot_.stereoActive = IsStereoActive(device);
   snapshot_.exclusiveMode = GetProvider(device).IsInExclusiveMode();
@@ -107,7 +107,7 @@ Result AFSCore::SetStreamInfoPCOM(VideoDevice* device, const PcomStreamInfo& inf
 
 // --- Direct3D 11
 
-bool AFSCore::TakeFurtherStreams(const StreamInfoDX11& info) {
+bool AFSCore::StoreFurtherStreams(const StreamInfoDX11& info) {
   const u32 main = GetDecisions().mainStream;
   bool changed = false;
   for (u32 i = 0; i < info.streamCount; ++i) {
@@ -126,7 +126,7 @@ bool AFSCore::TakeFurtherStreams(const StreamInfoDX11& info) {
   return changed;
 }
 
-void AFSCore::TakeMainStream(const StreamInfoDX11& info, bool streamsChanged) {
+void AFSCore::StoreScanOfStreams(const StreamInfoDX11& info, bool streamsChanged) {
   const u32 main = GetDecisions().mainStream;
   if (snapshot_.interlaced != info.interlaced[main]) {
     snapshot_.interlaced = info.interlaced[main];
@@ -161,8 +161,8 @@ Result AFSCore::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   bool changed = countDiffers;
   changed |= Store(snapshot_.streamCount, info.enabledCount - 1, ROZ_TWEAK(" enabled streams"));
   const bool streamsChanged = changed;
-  changed |= TakeFurtherStreams(info);
-  TakeMainStream(info, streamsChanged);
+  changed |= StoreFurtherStreams(info);
+  StoreScanOfStreams(info, streamsChanged);
 
   const bool isOffByUser = !provider.IsZelVideoQualityOnDx11();
   changed |= isOffByUser != isQualityOffByUser_;

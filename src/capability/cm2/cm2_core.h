@@ -40,6 +40,7 @@ class CM2Core : public CapCore {
   void ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&) override;
   void ApplyStreamState(VideoDevice*, bool resetStreamSets) override;
   Result SetStreamState(const StreamSnapshot&) override;
+  void ResetStreamModes() override;
 
   // --- Decisions
 

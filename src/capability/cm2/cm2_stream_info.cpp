@@ -201,6 +201,12 @@ void CM2Core::ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11& info) {
 
 // --- All
 
+void CM2Core::ResetStreamModes() {
+  ChangeDecisions([](Decisions& decisions) {
+    for (ModeSet& modes : decisions.ofStream) modes = {};
+  });
+}
+
 void CM2Core::ApplyStreamState(VideoDevice* device, bool resetStreamSets) {
   if (resetStreamSets) ResetStreamModes();
   RefreshPerformanceLevel(device);

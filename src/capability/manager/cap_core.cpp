@@ -154,14 +154,8 @@ Result CapCore::SetDecodeStreamInfo(VideoDevice* device, const StreamInfoDX9& in
   return SetStreamInfoDX9(device, info);
 }
 
-void CapCore::ResetStreamModes() {
-  ChangeDecisions([](Decisions& decisions) {
-    for (ModeSet& modes : decisions.ofStream) modes = {};
-  });
-}
-
 Result CapCore::SelectStreamModes(u32 index) {
-  if (index >= kMaxStreams) {
+  if (index >= kMaxInfoStreams) {
     ROZ_LOG(logCategory_);
     return kResultOk;
   }

@@ -79,7 +79,7 @@ class CapCore : public RootObject {
   virtual Result SetStreamState(const StreamSnapshot&) { return kResultOk; }  // for "what if"
 
   virtual Result SelectStreamModes(u32 index);
-  void ResetStreamModes();
+  virtual void ResetStreamModes() {}
   void SetDemoModeOverride(u32 side);  // of a split screen
 
   // --- Decisions anew
@@ -121,14 +121,12 @@ class CapCore : public RootObject {
   void SendStateReport(VideoDevice*, const char* reason, bool force = false);
 
  protected:
-  static constexpr u32 kMaxStreams = 16;
-
   // A core computes its sets and then stores them here.
   struct Decisions {
     ModeSet allSupported, pcomSupported, allAvailable, pcomAvailable;
     ModeSet current, overridden;  // the second one counts while a demonstration runs
     bool isOverridden = false;
-    ModeSet ofStream[kMaxStreams];
+    ModeSet ofStream[kMaxInfoStreams];
     u32 streamCount = 1, mainStream = 0;
   };
   template <typename Change>
