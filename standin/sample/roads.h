@@ -15,4 +15,8 @@ bool RunDispatcherRoad(void* library);
 // that the session itself is linked with, because writers have no way in from outside.
 bool RunCommandsRoad(void* library);
 
+// A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
+// session's own copy of the library's code.
+bool RunColorFillRoad(void* library);
+
 }  // namespace roz
