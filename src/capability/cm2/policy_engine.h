@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
+#include "capability/description/cap_description.h"
 #include "capability/manager/mode_set.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -54,7 +58,31 @@ class CM2PolicyEngine : public RootObject {
   virtual ModeSet GetRecordModes(u32 pipelineId) const;
 
  private:
+  // Records for two kinds of use. Inactive ones count only when no active one does.
+  struct Group {
+    std::vector<CapFeatureRecord> records;
+    std::vector<u32> active, inactive;  // places in the former
+  };
+  struct Clocks {
+    u32 engine = 0, memory = 0, aux1 = 0, aux2 = 0;  // 10 kHz
+  };
+  class PlatformTest;
+  class Evaluation;
+
+  Result LoadRecords(const PlatformInfoProvider&);
+  void SortRecords();
+  void ClearRecords();
+  bool HasUsableRecords() const;
+  template <typename Test>
+  void KeepRecords(Test test);
+  void KeepCheapestRecords();
+  void ReadClocks(const PlatformInfoProvider&);
+
+  Group groups_[2];
+  DisplaySnapshot displays_;
+  Clocks maxClocks_, driverClocks_;  // the latter with further maximum clocks
   u32 capClass_ = 0;
+  std::unique_ptr<CapDescription> description_;
 };
 
 }  // namespace roz

@@ -27,6 +27,10 @@ class CapDescription : public RootObject {
   bool DowngradePipelines();
   Result FinishEvaluation(const PlatformInfoProvider&);
 
+  bool UsesClockFloor(const PlatformInfoProvider& provider) const {
+    return capClass_ != nullptr && capClass_->UsesClockFloor(provider);
+  }
+
   // The records to decide from: the class's own once it is evaluated, the newest first.
   std::vector<CapFeatureRecord> GetRecords() const;
   const std::vector<CapFeatureRecord>& GetSupportedFeatures() const { return supportedFeatures_; }
@@ -47,8 +51,5 @@ class CapDescription : public RootObject {
   std::unique_ptr<CapEvalContext> context_;
   bool isEvaluated_ = false;
 };
-
-// The built-in model of a class; null when there is none.
-const CapModelRoot* FindCapModel(u32 classId);
 
 }  // namespace roz

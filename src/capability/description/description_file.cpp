@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "capability/description/cap_feature_record.h"
 #include "core/log/trace_logger.h"
 #include "core/os/files.h"
 
@@ -91,15 +92,13 @@ class DescriptionFile::Reader {
   Result Run();
 
  private:
-  template <class T>
-  std::span<const T> Keep(std::vector<T> records) {
-    auto& arrays = std::get<Arrays<T>>(file_.arrays_);
-    arrays.push_back(std::move(records));
-    return arrays.back();
+  template <class Records>
+  auto Keep(Records records) {
+    return file_.storage_.Keep(std::move(records));
   }
   template <class T>
   std::span<const T> KeepOne(const T& record) {
-    return Keep(std::vector<T>{record});
+    return file_.storage_.KeepOne(record);
   }
 
   bool CollectShared(const Element& root, const char* group, const char* name,

@@ -1,10 +1,6 @@
 #pragma once
 
-#include <deque>
-#include <tuple>
-#include <vector>
-
-#include "capability/description/cap_feature_record.h"
+#include "capability/model/cap_model_storage.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -20,14 +16,7 @@ class DescriptionFile {
  private:
   class Reader;
 
-  template <class T>
-  using Arrays = std::deque<std::vector<T>>;
-  std::tuple<Arrays<CapModelPlane>, Arrays<CapModelRectangle>, Arrays<CapModelKernel>,
-             Arrays<CapModelShaderMetrics>, Arrays<CapModelEfficiency>, Arrays<CapModelShader>,
-             Arrays<const CapModelShader*>, Arrays<const f32*>, Arrays<f32>,
-             Arrays<CapModelFeatureValue>, Arrays<CapModelCMFeature>, Arrays<CapModelDecode>,
-             Arrays<CapModelPipeline>, Arrays<CapModelHardware>>
-      arrays_;
+  CapModelStorage storage_;
   CapModelRoot model_;
 };
 
