@@ -286,6 +286,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
                                          .dxgiFormat = in->dxgiFormat,
                                          .placement = in->placement});
     if (handle == 0) return 1;
+    ++host.createCount;
     out->resource = host.resources_[handle].wrapper;
     out->isCpuReadable = host.isMemoryReadable;
     out->bytes = host.resources_[handle].slices[0].GetBytes();

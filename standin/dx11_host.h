@@ -82,6 +82,7 @@ class Dx11Host {
   std::vector<Submission> submissions;
   std::vector<Access> accesses;
   i32 openAccessCount = 0;    // begun and not ended
+  u32 createCount = 0;        // resources that the library has asked for
   u32 filteredCopyCount = 0;  // these only count
   bool keepsSubmissions = true;
   bool locksAreBusy = false;     // to those that won't wait

@@ -19,6 +19,7 @@ constexpr Road kRoads[] = {
     {"attach", RunAttachRoad},
     {"dispatcher", RunDispatcherRoad},
     {"commands", RunCommandsRoad},
+    {"blt", RunBltRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

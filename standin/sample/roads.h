@@ -15,4 +15,8 @@ bool RunDispatcherRoad(void* library);
 // that the session itself is linked with, because writers have no way in from outside.
 bool RunCommandsRoad(void* library);
 
+// A Direct3D 11 video processor copies a picture, with the library's own code for the same reason:
+// the setting for plain copies lies in a registry that the session can't reach otherwise.
+bool RunBltRoad(void* library);
+
 }  // namespace roz

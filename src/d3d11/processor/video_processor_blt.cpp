@@ -93,7 +93,7 @@ class ProcessorBlt {
   bool CreateIntermediates();
   void FinishIntermediates(bool converts);
   void ListAccesses();
-  Result RunMode(u32 mode);
+  Result RunMode();
 
   const BltCall call_;
   VideoDevice* const device_;
@@ -153,7 +153,6 @@ HResult ProcessorBlt::Draw() {
   ListAccesses();
 
   bool isDone = false;
-  const u32 mode = device_->GetSettingValue(kSetting_DX11_1_VpBltMode);
   if (CreateIntermediates()) {
     auto& accesses = processor_.accessList;
     ResourceAccess* const access = device_->resourceAccess.get();
@@ -162,9 +161,9 @@ HResult ProcessorBlt::Draw() {
                                                  u32(accesses.size())) == kResultOk;
     device_->gpuProfiler->BeginFrame(device_);
     device_->shell->capEvents->SetDemoModeOverride(device_, 1);
-    isDone = RunMode(mode) == kResultOk;
+    isDone = RunMode() == kResultOk;
     device_->gpuProfiler->EndFrame(device_);
-    FinishIntermediates(mode <= kModeCopyAll);
+    FinishIntermediates(isDone);
     if (isOpen) access->EndAccess(device_, kEngineMain, accesses.data(), u32(accesses.size()));
   } else {
     ROZ_LOG(kLogVideoProcess);
@@ -174,7 +173,8 @@ HResult ProcessorBlt::Draw() {
   return isDone ? kOk : kFail;
 }
 
-Result ProcessorBlt::RunMode(u32 mode) {
+Result ProcessorBlt::RunMode() {
+  const u32 mode = device_->GetSettingValue(kSetting_DX11_1_VpBltMode);
   VideoResource* const target = intermediate_.isWanted ? intermediate_.surface : output_;
   if (mode == kModeCompose) {
     VideoResource* const right = intermediate_.isWanted ? intermediate_.rightSurface : rightOutput_;

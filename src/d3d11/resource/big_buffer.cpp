@@ -80,7 +80,6 @@ Result BigBufferMaker::Wrap(VideoResource** out) {
   const ResourceDescription11 description = {.width = width,
                                              .height = height,
                                              .word20 = 1,
-                                             .isBuffer = 3,
                                              .words48 = {1, 1},
                                              .dxgiFormat = kDxgiR8,
                                              .placement = request_.placement};

@@ -46,8 +46,8 @@ HResult CreateResource(VideoDevice* device, const ResourceDescription11* descrip
   const VersionedInput<ResourceDescription11> in(description);
   VersionedOutput<ResourceCreated11> out(result);
 
-  ResourceFormat format =
-      MapDxgiFormatToSurfaceFormat(in->dxgiFormat, in->decoderBufferType, in->isBuffer == 1);
+  ResourceFormat format = MapDxgiFormatToSurfaceFormat(in->dxgiFormat, in->decoderBufferType,
+                                                       in->dimension == kBuffer11);
   constexpr u32 kBothUnderlays = kBindUnderlayA11 | kBindUnderlayB11;
   if (format == ResourceFormat::NV12 && (in->bind & kBothUnderlays) == kBothUnderlays) {
     format = ResourceFormat::NV12Tiled;

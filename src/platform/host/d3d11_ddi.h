@@ -154,10 +154,12 @@ struct HostAddressMapping11 {
 };
 static_assert(sizeof(HostAddressRecord11) == 40 && sizeof(HostAddressMapping11) == 16);
 
+enum ResourceDimension11 : u32 { kBuffer11 = 1, kTexture2d11 = 3 };
+
 // The library asks for a resource...
 struct HostResourceRequest11 {
   u32 size = sizeof(HostResourceRequest11), dxgiFormat = 0, width = 0, height = 0;
-  u32 word16 = 0, word20 = 1, word24 = 3;
+  u32 word16 = 0, word20 = 1, dimension = kTexture2d11;
   u32 lockMode = 0, flags = 0;
   HostPlacement11 placement;
   u32 tiling = 0, value = 0, words108[10] = {};
@@ -179,7 +181,7 @@ enum ResourceBind11 : u32 {
 };
 struct ResourceDescription11 {
   u32 size = sizeof(ResourceDescription11), hostResource = 0, isShared = 0, width = 0, height = 0;
-  u32 word20 = 0, isBuffer = 0;
+  u32 word20 = 0, dimension = kTexture2d11;
   u32 decoderBufferType = 0;  // 1 to 9
   u32 word32 = 0, usage = 0, word40 = 0, bind = 0, words48[2] = {}, arraySize = 1;
   u32 dxgiFormat = 0, word64 = 0;

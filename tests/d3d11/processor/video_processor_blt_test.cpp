@@ -121,6 +121,43 @@ TEST_F(ProcessorTest, ConstrictsOnlyWhileItDraws) {
   }
 }
 
+TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
+  struct Case {
+    const char* name;
+    u32 streamCount, inputFormat, outputFormat, colorSpace;
+    f32 streamLuminance;  // 0: no metadata
+    u32 expected;
+  };
+  constexpr Case kCases[] = {
+      {"NV12", 1, kDxgiNv12, kDxgiNv12, 9, 0, 0},
+      {"YUY2", 1, kDxgiYuy2, kDxgiYuy2, 9, 0, 1},
+      {"two, ST 2084", 2, kDxgiP010, kDxgiP010, 13, 0, 1},
+      {"two, gamma 2.2", 2, kDxgiP010, kDxgiP010, 9, 0, 0},
+      {"two, as bright as the output", 2, kDxgiP010, kDxgiP010, 13, 1000, 0},
+      {"two, brighter", 2, kDxgiP010, kDxgiP010, 13, 2000, 1},
+      {"three, as bright as the output", 3, kDxgiP010, kDxgiP010, 9, 1000, 1},
+  };
+  CreateProcessor();
+  Set(kSetting_EnableYUY2ToYUY2, 1);
+  Set(kSetting_ToneMapper_Enable, 3);
+  HostVideoProcessor& state = GetProcessor();
+  state.output.hdr.maxLuminance = 1000;
+  for (const Case& test : kCases) {
+    SCOPED_TRACE(test.name);
+    HostObject11* const input = CreateInput(CreateSurface(test.inputFormat, 64, 32));
+    HostObject11* const output = CreateOutput(CreateSurface(test.outputFormat, 64, 32));
+    state.streams[0].colorSpace = {ColorSpaceKind::Dxgi, test.colorSpace};
+    state.output.colorSpace = state.streams[0].colorSpace;
+    state.streams[0].hasHdr = test.streamLuminance != 0;
+    state.streams[0].hdr.maxLuminance = test.streamLuminance;
+    const std::vector<BltStream11> streams(test.streamCount, {.isEnabled = 1, .input = input});
+    Blt(output, streams);  // the first one makes more than that
+    const u32 before = host.createCount;
+    ASSERT_EQ(Blt(output, streams), 0);
+    EXPECT_EQ(host.createCount - before, test.expected);
+  }
+}
+
 TEST_F(ProcessorTest, DescribesStreamsToTheComposer) {
   CreateProcessor(1);
   HostObject11* const input = CreateInput(CreateSurface(kDxgiNv12, 1920, 1080));

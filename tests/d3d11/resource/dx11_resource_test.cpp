@@ -161,7 +161,7 @@ TEST_F(Dx11Resources, AreDescribedToTheHost) {
        ResourceFormat::BitStreamData,
        1,
        9},
-      {"buffer", {.width = 64, .height = 1, .isBuffer = 1}, ResourceFormat::X8, 1, 9},
+      {"buffer", {.width = 64, .height = 1, .dimension = kBuffer11}, ResourceFormat::X8, 1, 9},
   };
   host.device->shell->familyCaps->decodeTargetRegion = 2;
   for (Case test : cases) {
