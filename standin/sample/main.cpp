@@ -20,6 +20,7 @@ constexpr Road kRoads[] = {
     {"dispatcher", RunDispatcherRoad},
     {"commands", RunCommandsRoad},
     {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/types.h"
+#include "capability/featurestate/recorded_feature_state.h"
 
 namespace roz {
 
@@ -17,5 +17,114 @@ struct ClassicSettingsBlock {
   u32 words116[3] = {};
 };
 static_assert(sizeof(ClassicSettingsBlock) == 128);
+
+// A switch and a strength for each filter.
+class ClassicFeatureState final : public RecordedFeatureState {
+ public:
+  explicit ClassicFeatureState(const DriverSettings& settings)
+      : RecordedFeatureState(settings, 0, kClassicRowCount) {}
+
+  Result Initialize(DeviceShell&) override;
+  void SetZelSettings(const ClassicSettingsBlock*) override;
+  Result PublishAll(VideoDevice*) override;
+  void SetCameraShakeMotionStatus(VideoDevice*, u8 status) override;
+
+  u32 GetColorRange() const override;
+  u32 GetDemoMode() const override;
+  u32 GetDeinterlaceMethod() const override;
+  u32 GetPowerFeatureSet() const override;
+  u32 GetZelSettingsWord2() const override { return block_.settingsWord2; }
+  f32 GetBrightness() const override { return f32(block_.brightness); }
+  f32 GetContrast() const override { return f32(block_.contrast) / 100; }
+  f32 GetHue() const override { return f32(block_.hue) / 10; }
+  f32 GetSaturation() const override { return f32(block_.saturation) / 100; }
+  f32 GetChromaCorrectorStrength() const override { return GetStrength(kRowCCStrength); }
+  f32 GetLrtcCoefficient() const override { return f32(block_.lrtcCoefficient); }
+  f32 GetFalseContourStrength() const override { return GetStrength(kRowFCStrength); }
+  f32 GetCameraShakeStrength() const override { return GetStrength(kRowCSStrength); }
+  f32 GetCameraShakeDelay() const override { return GetStrength(kRowCSDelay); }
+  f32 GetCameraShakeZoom() const override { return GetStrength(kRowCSZoom); }
+  f32 GetSuperResolutionDetailStrength() const override { return GetStrength(kRowSRDEStrength); }
+  f32 GetFrameRateConversionStrength() const override;
+  f32 GetColorVibranceGain() const override { return 0.25f; }
+  f32 GetDetailStrength() const override;
+  f32 GetColorVibranceStrength() const override;
+  f32 GetFleshtoneStrength() const override { return f32(block_.fleshtoneStrength); }
+  f32 GetDenoiseStrength() const override;
+  f32 GetMosquitoNoiseStrength() const override;
+  f32 GetDeblockingStrength() const override;
+  f32 GetStaticGamma() const override { return f32(block_.staticGamma); }
+  void GetColorStretchPairs(f32 out[12]) const override;
+
+  bool IsDefaultColorSettings() const override { return block_.isDefaultColor == 1; }
+  bool IsDeinterlaceAutoDetect() const override;
+  bool IsPulldownEnabled() const override;
+  bool IsDenoiseEnabled() const override;
+  bool IsDetailEnhanceEnabled() const override;
+  bool IsColorVibranceEnabled() const override;
+  bool IsFleshtoneEnhanceEnabled() const override { return HasEnableBit(kEnableFleshtone); }
+  bool IsDynamicContrastEnabled() const override;
+  bool IsLcdOverdriveEnabled() const override { return HasEnableBit(kEnableLcdOverdrive); }
+  bool IsTrueWhiteEnabled() const override { return HasEnableBit(kEnableTrueWhite); }
+  bool IsStaticGammaEnabled() const override { return HasEnableBit(kEnableStaticGamma); }
+  bool IsBlueStretchEnabled() const override { return HasEnableBit(kEnableBlueStretch); }
+  bool IsColorOverrideEnabled() const override { return HasEnableBit(kEnableColorOverride); }
+  bool IsMosquitoNoiseRemovalEnabled() const override;
+  bool IsAutoMosquitoNoiseRemoval() const override;
+  bool IsDeblockingEnabled() const override;
+  bool IsAutoDeblocking() const override;
+  bool IsInternetVideoEnabled() const override { return HasEnableBit(kEnableInternetVideo); }
+  bool IsCameraShakeEnabled() const override { return IsInForce(kRowCameraShake); }
+  bool IsCameraShakeSideBySide() const override { return IsInForce(kRowCS2SideBySide); }
+  bool IsCameraShakeLogoShown() const override { return IsInForce(kRowCS2DispLogo); }
+  bool IsCameraShakeMotionDetect() const override { return IsInForce(kRowCS2MvDect); }
+  bool IsFalseContourEnabled() const override { return IsInForce(kRowFalseContour); }
+  bool IsUpscaleArtifactEnabled() const override { return IsInForce(kRowUpscaleArtifact); }
+  bool IsAutoDenoise() const override;
+  bool IsColorStretchEnabled() const override;
+  bool IsSuperResolutionEnabled() const override;
+  bool IsChromaCorrectorEnabled() const override;
+  bool IsFrameRateConversionEnabled() const override { return IsInForce(kRowFrameRateConv); }
+  bool IsVideoQualityOnDx11() const override;
+
+ private:
+  enum EnableBit : u32 {
+    kEnableDenoise = 0,
+    kEnableDetail = 1,
+    kEnableColorVibrance = 2,
+    kEnableFleshtone = 3,
+    kEnableDynamicContrast = 4,
+    kEnableTrueWhite = 6,
+    kEnableLcdOverdrive = 7,
+    kEnableBlueStretch = 9,
+    kEnableStaticGamma = 10,
+    kEnableColorOverride = 12,
+    kEnableDeblocking = 14,
+    kEnableMosquitoNoise = 15,
+    kEnableInternetVideo = 16
+  };
+
+  void BuildDescriptor(u32 row, FeatureDescriptor*) const override;
+  void UpdateSupported(VideoDevice&) override;
+  void UpdateAvailable(VideoDevice&) override;
+  Result LoadProfile(VideoDevice&, AppProfile&, bool* on) override;
+
+  void BuildBlock();
+  void ChoosePowerRows(const DeviceShell&);
+  Result SendCapabilityBlock(VideoDevice&) const;
+  void Keep(u32 first, u32 last, bool isSupported);
+  void SetAvailable(u32 first, u32 last, bool isAvailable);
+  void SetDeinterlaceLevels(u32 bits);
+
+  bool HasEnableBit(EnableBit bit) const { return (block_.enableBits >> bit & 1) != 0; }
+  bool IsSwitchOn(u32 row, EnableBit withoutRecords) const;
+  bool UsesAdvancedColors() const;
+  f32 GetStrength(u32 row) const;  // within the row's range
+
+  // The two switches for all features on battery, and for stabilised video only.
+  u32 allFeaturesRow_ = kFeatureRowCount, steadyRow_ = kFeatureRowCount;
+  bool isSuperResolutionFull_ = false;
+  ClassicSettingsBlock block_ = {};
+};
 
 }  // namespace roz

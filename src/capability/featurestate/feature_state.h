@@ -9,7 +9,10 @@
 
 namespace roz {
 
+// What the kernel driver learns of a row of the feature table.
 struct FeatureDescriptor {
+  enum : u32 { kSupported = 1, kAvailable = 2 };  // in flags
+
   u32 size = 128;
   char name[16] = {};
   u32 group = 0, section = 0, scope = 0;
@@ -22,6 +25,7 @@ struct FeatureDescriptor {
   u32 allowedValues = 0, zero[8] = {};
 };
 
+// What the user chose for that row.
 struct FeatureValueRecord {
   u32 size = 64;
   char name[16] = {};
@@ -33,50 +37,60 @@ struct FeatureValueRecord {
 
 static_assert(sizeof(FeatureDescriptor) == 128 && sizeof(FeatureValueRecord) == 64);
 
-// What the user chose; the base answers nothing. Records go to the kernel driver as they are.
+// What the user chose in the control centre, narrowed to what may run here. This base chose
+// nothing.
 class FeatureState : public SlotTableBase {
  public:
-  virtual Result Initialize(DeviceShell&);
-  virtual Result Start();
-  virtual void ReleaseRecords();
-  virtual void SetZelSettings(const ClassicSettingsBlock*);
-  virtual std::span<const FeatureDescriptor> GetDescriptors() const;
-  virtual std::span<const FeatureValueRecord> GetValues() const;
-  virtual Result RefreshFromKernel(VideoDevice*);
-  virtual Result PublishRecords(VideoDevice*);
-  virtual Result PublishAll(VideoDevice*);
-  virtual Result ApplyApplicationProfile(VideoDevice*);
-  virtual Result ApplyChanges(VideoDevice*);
-  virtual void RefreshUnderlayState(VideoDevice*);
-  virtual void AcknowledgeVideoProbe(VideoDevice*);
-  virtual void ApplyDesktopColorAdjustments(VideoDevice*);
-  virtual void SetCameraShakeMotionStatus(VideoDevice*, u8 status);
-  virtual u32 GetColorRange() const;
-  virtual u32 GetDemoMode() const;
-  virtual u32 GetDeinterlaceMethod() const;
-  virtual u32 GetPowerFeatureSet() const;
-  virtual u32 GetZelSettingsWord2() const;
-  virtual f32 GetBrightness() const;
-  virtual f32 GetContrast() const;
-  virtual f32 GetHue() const;
-  virtual f32 GetSaturation() const;
-  virtual f32 GetChromaCorrectorStrength() const;
-  virtual f32 GetLrtcCoefficient() const;
-  virtual f32 GetFalseContourStrength() const;
-  virtual f32 GetCameraShakeStrength() const;
-  virtual f32 GetCameraShakeDelay() const;
-  virtual f32 GetCameraShakeZoom() const;
-  virtual f32 GetSuperResolutionDetailStrength() const;
-  virtual f32 GetFrameRateConversionStrength() const;
-  virtual f32 GetColorVibranceGain() const;
-  virtual f32 GetDetailStrength() const;
-  virtual f32 GetColorVibranceStrength() const;
-  virtual f32 GetFleshtoneStrength() const;
-  virtual f32 GetDenoiseStrength() const;
-  virtual f32 GetMosquitoNoiseStrength() const;
-  virtual f32 GetDeblockingStrength() const;
-  virtual f32 GetStaticGamma() const;
-  virtual void GetColorStretchPairs(f32 out[12]) const;  // 0 to 1
+  // Start comes first, Initialize when the shell's platform provider is there.
+  virtual Result Initialize(DeviceShell&) { return kResultOk; }
+  virtual Result Start() { return kResultOk; }
+  virtual void ReleaseRecords() {}
+
+  // --- Exchange with the control centre, by way of the kernel driver
+
+  virtual void SetZelSettings(const ClassicSettingsBlock*) {}
+  virtual std::span<const FeatureDescriptor> GetDescriptors() const { return {}; }
+  virtual std::span<const FeatureValueRecord> GetValues() const { return {}; }
+  virtual Result RefreshFromKernel(VideoDevice*) { return kResultOk; }
+  virtual Result PublishRecords(VideoDevice*) { return kResultOk; }
+  virtual Result PublishAll(VideoDevice*) { return kResultOk; }
+  virtual Result ApplyApplicationProfile(VideoDevice*) { return kResultOk; }
+  virtual Result ApplyChanges(VideoDevice*) { return kResultOk; }
+  virtual void RefreshUnderlayState(VideoDevice*) {}
+  virtual void AcknowledgeVideoProbe(VideoDevice*) {}
+  virtual void ApplyDesktopColorAdjustments(VideoDevice*) {}
+  virtual void SetCameraShakeMotionStatus(VideoDevice*, u8 /*status*/) {}
+
+  // --- Choices and strengths
+
+  virtual u32 GetColorRange() const { return 0; }
+  virtual u32 GetDemoMode() const { return 0; }
+  virtual u32 GetDeinterlaceMethod() const { return 0; }
+  virtual u32 GetPowerFeatureSet() const { return 0; }
+  virtual u32 GetZelSettingsWord2() const { return 0; }
+  virtual f32 GetBrightness() const { return 0; }
+  virtual f32 GetContrast() const { return 0; }
+  virtual f32 GetHue() const { return 0; }
+  virtual f32 GetSaturation() const { return 0; }
+  virtual f32 GetChromaCorrectorStrength() const { return 0; }
+  virtual f32 GetLrtcCoefficient() const { return 0; }
+  virtual f32 GetFalseContourStrength() const { return 0; }
+  virtual f32 GetCameraShakeStrength() const { return 0; }
+  virtual f32 GetCameraShakeDelay() const { return 0; }
+  virtual f32 GetCameraShakeZoom() const { return 0; }
+  virtual f32 GetSuperResolutionDetailStrength() const { return 0; }
+  virtual f32 GetFrameRateConversionStrength() const { return 0; }
+  virtual f32 GetColorVibranceGain() const { return 0; }
+  virtual f32 GetDetailStrength() const { return 0; }
+  virtual f32 GetColorVibranceStrength() const { return 0; }
+  virtual f32 GetFleshtoneStrength() const { return 0; }
+  virtual f32 GetDenoiseStrength() const { return 0; }
+  virtual f32 GetMosquitoNoiseStrength() const { return 0; }
+  virtual f32 GetDeblockingStrength() const { return 0; }
+  virtual f32 GetStaticGamma() const { return 0; }
+  virtual void GetColorStretchPairs(f32* /*out[12]*/) const {}  // six of angle and gain
+
+  // Strengths of 1 to 100 as 0 to 1.
   f32 GetDetailStrengthNormalized() const;
   f32 GetColorVibranceStrengthNormalized() const;
   f32 GetFleshtoneStrengthNormalized() const;
@@ -84,40 +98,46 @@ class FeatureState : public SlotTableBase {
   f32 GetMosquitoNoiseStrengthNormalized() const;
   f32 GetDeblockingStrengthNormalized() const;
   f32 GetStaticGammaNormalized() const;
-  virtual bool IsDefaultColorSettings() const;
-  virtual bool IsDefaultPresetSelected() const;
-  virtual bool IsDeinterlaceAutoDetect() const;
-  virtual bool IsPulldownEnabled() const;
-  virtual bool IsDenoiseEnabled() const;
-  virtual bool IsDetailEnhanceEnabled() const;
-  virtual bool IsColorVibranceEnabled() const;
-  virtual bool IsFleshtoneEnhanceEnabled() const;
-  virtual bool IsDynamicContrastEnabled() const;
-  virtual bool IsLcdOverdriveEnabled() const;
-  virtual bool IsTrueWhiteEnabled() const;
-  virtual bool IsStaticGammaEnabled() const;
-  virtual bool IsBlueStretchEnabled() const;
-  virtual bool IsColorOverrideEnabled() const;
-  virtual bool IsMosquitoNoiseRemovalEnabled() const;
-  virtual bool IsAutoMosquitoNoiseRemoval() const;
-  virtual bool IsDeblockingEnabled() const;
-  virtual bool IsAutoDeblocking() const;
-  virtual bool IsInternetVideoEnabled() const;
-  virtual bool IsCameraShakeEnabled() const;
-  virtual bool IsCameraShakeSideBySide() const;
-  virtual bool IsCameraShakeLogoShown() const;
-  virtual bool IsCameraShakeMotionDetect() const;
-  virtual bool IsFalseContourEnabled() const;
-  virtual bool IsUpscaleArtifactEnabled() const;
-  virtual bool IsAutoDenoise() const;
-  virtual bool IsColorStretchEnabled() const;
-  virtual bool IsSuperResolutionEnabled() const;
-  virtual bool IsChromaCorrectorEnabled() const;
-  virtual bool IsFrameRateConversionEnabled() const;
-  virtual bool IsAnyAutoFeatureEnabled() const;
-  virtual bool IsVideoQualityOnDx11() const;
+
+  // --- Switches
+
+  virtual bool IsDefaultColorSettings() const { return false; }
+  virtual bool IsDefaultPresetSelected() const { return false; }
+  virtual bool IsDeinterlaceAutoDetect() const { return false; }
+  virtual bool IsPulldownEnabled() const { return false; }
+  virtual bool IsDenoiseEnabled() const { return false; }
+  virtual bool IsDetailEnhanceEnabled() const { return false; }
+  virtual bool IsColorVibranceEnabled() const { return false; }
+  virtual bool IsFleshtoneEnhanceEnabled() const { return false; }
+  virtual bool IsDynamicContrastEnabled() const { return false; }
+  virtual bool IsLcdOverdriveEnabled() const { return false; }
+  virtual bool IsTrueWhiteEnabled() const { return false; }
+  virtual bool IsStaticGammaEnabled() const { return false; }
+  virtual bool IsBlueStretchEnabled() const { return false; }
+  virtual bool IsColorOverrideEnabled() const { return false; }
+  virtual bool IsMosquitoNoiseRemovalEnabled() const { return false; }
+  virtual bool IsAutoMosquitoNoiseRemoval() const { return false; }
+  virtual bool IsDeblockingEnabled() const { return false; }
+  virtual bool IsAutoDeblocking() const { return false; }
+  virtual bool IsInternetVideoEnabled() const { return false; }
+  virtual bool IsCameraShakeEnabled() const { return false; }
+  virtual bool IsCameraShakeSideBySide() const { return false; }
+  virtual bool IsCameraShakeLogoShown() const { return false; }
+  virtual bool IsCameraShakeMotionDetect() const { return false; }
+  virtual bool IsFalseContourEnabled() const { return false; }
+  virtual bool IsUpscaleArtifactEnabled() const { return false; }
+  virtual bool IsAutoDenoise() const { return false; }
+  virtual bool IsColorStretchEnabled() const { return false; }
+  virtual bool IsSuperResolutionEnabled() const { return false; }
+  virtual bool IsChromaCorrectorEnabled() const { return false; }
+  virtual bool IsFrameRateConversionEnabled() const { return false; }
+  virtual bool IsAnyAutoFeatureEnabled() const {
+    return IsAutoMosquitoNoiseRemoval() || IsAutoDenoise() || IsAutoDeblocking();
+  }
+  virtual bool IsVideoQualityOnDx11() const { return false; }
 };
 
+// The one that the settings name; null when there is no memory.
 std::unique_ptr<FeatureState> CreateFeatureState(const DriverSettings&);
 
 }  // namespace roz

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "platform/types.h"
+#include "capability/featurestate/recorded_feature_state.h"
 
 namespace roz {
 
@@ -51,5 +51,82 @@ static_assert(sizeof(NextSettingsBlock) == 160 && offsetof(NextSettingsBlock, de
               offsetof(NextSettingsBlock, dynamicRange) == 116 &&
               offsetof(NextSettingsBlock, isDefaultColor) == 148 &&
               offsetof(NextSettingsBlock, frameRateConversionOn) == 156);
+
+// A preset, or the user's own levels, from which the settings of all filters follow.
+class NextFeatureState final : public RecordedFeatureState {
+ public:
+  explicit NextFeatureState(const DriverSettings& settings)
+      : RecordedFeatureState(settings, kFirstNextRow, kNextRowCount) {}
+
+  Result Initialize(DeviceShell&) override;
+  Result RefreshFromKernel(VideoDevice*) override;
+  Result PublishAll(VideoDevice*) override;
+  void AcknowledgeVideoProbe(VideoDevice*) override;
+  void ApplyDesktopColorAdjustments(VideoDevice*) override;
+
+  u32 GetColorRange() const override;
+  u32 GetDemoMode() const override { return block_.demoModeOn; }
+  u32 GetDeinterlaceMethod() const override { return block_.deinterlaceMethod; }
+  u32 GetPowerFeatureSet() const override { return block_.allFeaturesOnBattery != 0 ? 2 : 0; }
+  f32 GetBrightness() const override { return block_.brightness; }
+  f32 GetContrast() const override { return block_.contrast / 100; }
+  f32 GetHue() const override { return block_.hue / 10; }
+  f32 GetSaturation() const override { return block_.saturation / 100; }
+  f32 GetFalseContourStrength() const override { return f32(block_.falseContourStrength); }
+  f32 GetCameraShakeStrength() const override { return 1; }
+  f32 GetCameraShakeDelay() const override { return 1; }
+  f32 GetCameraShakeZoom() const override { return 95; }
+  f32 GetSuperResolutionDetailStrength() const override {
+    return f32(block_.superResolutionStrength / 10);
+  }
+  f32 GetFrameRateConversionStrength() const override { return 1; }
+  f32 GetColorVibranceGain() const override { return block_.colorVibranceGain; }
+  f32 GetDetailStrength() const override { return f32(block_.detailStrength); }
+  f32 GetColorVibranceStrength() const override { return f32(block_.colorVibranceStrength); }
+  f32 GetDenoiseStrength() const override { return f32(block_.denoiseStrength); }
+  f32 GetMosquitoNoiseStrength() const override { return f32(block_.mosquitoNoiseStrength); }
+  f32 GetStaticGamma() const override { return 100; }
+  void GetColorStretchPairs(f32 out[12]) const override;
+
+  bool IsDefaultColorSettings() const override { return block_.isDefaultColor != 0; }
+  bool IsDefaultPresetSelected() const override;
+  bool IsDeinterlaceAutoDetect() const override { return block_.deinterlaceAutoDetect != 0; }
+  bool IsPulldownEnabled() const override { return block_.pulldownOn != 0; }
+  bool IsDenoiseEnabled() const override { return block_.denoiseOn != 0; }
+  bool IsDetailEnhanceEnabled() const override { return block_.detailOn != 0; }
+  bool IsColorVibranceEnabled() const override { return block_.colorVibranceOn != 0; }
+  bool IsFleshtoneEnhanceEnabled() const override { return block_.fleshtoneOn != 0; }
+  bool IsDynamicContrastEnabled() const override { return block_.dynamicContrastOn != 0; }
+  bool IsLcdOverdriveEnabled() const override { return block_.lcdOverdriveOn != 0; }
+  bool IsTrueWhiteEnabled() const override { return block_.trueWhiteOn != 0; }
+  bool IsStaticGammaEnabled() const override { return block_.staticGammaOn != 0; }
+  bool IsBlueStretchEnabled() const override { return block_.blueStretchOn != 0; }
+  bool IsColorOverrideEnabled() const override { return block_.overridesColor != 0; }
+  bool IsMosquitoNoiseRemovalEnabled() const override { return block_.mosquitoNoiseOn != 0; }
+  bool IsDeblockingEnabled() const override { return block_.deblockingOn != 0; }
+  bool IsInternetVideoEnabled() const override { return block_.internetVideo != 0; }
+  bool IsCameraShakeEnabled() const override { return block_.stabilisationOn != 0; }
+  bool IsFalseContourEnabled() const override { return block_.falseContourOn != 0; }
+  bool IsColorStretchEnabled() const override { return block_.colorStretchOn != 0; }
+  bool IsSuperResolutionEnabled() const override { return block_.superResolutionOn != 0; }
+  bool IsFrameRateConversionEnabled() const override { return block_.frameRateConversionOn != 0; }
+  bool IsVideoQualityOnDx11() const override { return block_.videoQualityOnDx11 != 0; }
+
+ private:
+  void BuildDescriptor(u32 row, FeatureDescriptor*) const override;
+  bool IsPublicationPaused() const override;
+  void UpdateSupported(VideoDevice&) override;
+  void UpdateAvailable(VideoDevice&) override;
+  Result LoadProfile(VideoDevice&, AppProfile&, bool* on) override;
+
+  void BuildBlock();
+  void ApplyPreset();
+  void ApplySharpness(const SharpnessLevel&);
+  void ApplyColor(const ColorLevel&);
+
+  bool isBatteryUnchanged_ = false;  // by the last choices that were read
+  bool isCompositor_ = false;        // this process composes the desktop
+  NextSettingsBlock block_ = {};
+};
 
 }  // namespace roz

@@ -93,14 +93,14 @@ Result DeviceShell::Initialize(const AdapterDescription& adapter) {
 
 Result DeviceShell::CreateFeatureObjects() {
   featureState = CreateFeatureState(*settings);
-  if (featureState == nullptr || featureState->Initialize(*this) != kResultOk) {
+  if (featureState == nullptr || featureState->Start() != kResultOk) {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
   infoProvider.reset(new (std::nothrow) PlatformInfoProvider(*this));
   if (infoProvider == nullptr) return kResultOutOfMemory;
-  const Result started = featureState->Start();
-  if (started != kResultOk) return started;
+  const Result initialized = featureState->Initialize(*this);
+  if (initialized != kResultOk) return initialized;
 
   factory = CreateGpuFamilyFactory(*this);
   if (factory == nullptr) return kResultFailed;

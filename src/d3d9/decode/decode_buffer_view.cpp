@@ -1,18 +1,19 @@
 #include "d3d9/decode/decode_buffer_view.h"
 
 #include "core/first_form.h"
-#include "core/resource/resource_format.h"
+#include "core/resource/video_resource.h"
+#include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
 ResourceFormat DecodeBufferView::GetFormat() const {
-  ROZ_FIRST_FORM();
-  return {};
+  return resource != nullptr ? resource->format : ResourceFormat::Invalid;
 }
 
 const u8* DecodeBufferView::GetData() const {
-  ROZ_FIRST_FORM();
-  return {};
+  const SurfacePlanes* const planes = resource != nullptr ? resource->GetPlaneSet(kFrame) : nullptr;
+  const SurfaceBase* const plane = planes != nullptr ? planes->GetPlane(0) : nullptr;
+  return plane != nullptr ? plane->cpuAddress : nullptr;
 }
 
 void DecodeBufferView::Release(VideoDevice*) { ROZ_FIRST_FORM(); }

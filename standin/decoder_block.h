@@ -1,0 +1,58 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "gpu/commands/packet_form.h"
+#include "standin/gpu_memory.h"
+
+namespace roz {
+
+// The GPU's decoder block: reads the messages of its sessions, fills targets with a value that
+// depends on the bitstream and answers in the feedback buffers. It takes the place of an engine:
+//
+//   DecoderBlock block(device.memory, device.variant);
+//   device.gpu.SetHandler(kEngineDecoder, std::ref(block));
+class DecoderBlock {
+ public:
+  DecoderBlock(GpuMemory& memory, GpuVariant variant)
+      : memory_(memory), registers_(GetPacketForm(variant).decoder) {}
+
+  void operator()(std::span<const u32> words);
+
+  // What came.
+  struct Session {
+    u32 codecType = 0, width = 0, height = 0;
+  };
+  std::map<u32, Session> sessions;  // open ones, by id
+  u32 createCount = 0, pictureCount = 0, destroyCount = 0;
+  std::vector<u8> message;            // the last one
+  std::map<u32, u64> buffers;         // of the last message: GPU addresses by command code
+  std::vector<std::string> mistakes;  // of the library; such a message gets no answer
+
+  // What goes wrong.
+  u32 wrongAnswers = 0;  // so many pictures from now on get another picture's feedback
+
+ private:
+  struct Message {
+    u32 type = 0, sessionId = 0, feedbackNumber = 0;
+    u32 codecType = 0, width = 0, height = 0;
+    u32 bitstreamBytes = 0, lumaPitch = 0;
+  };
+
+  bool IsRegister(u32 number, u32 which) const;
+  void RunMessage(bool started);
+  const char* ReadMessage(Message* out);  // the mistake, or null
+  const char* ReadFlatMessage(Message* out) const;
+  const char* ReadSectionedMessage(Message* out) const;
+  const char* RunPicture(const Message& picture);
+  u32 Word(u32 offset) const;  // of the message
+  u8* FindBuffer(u32 command, u32 bytes) const;
+
+  GpuMemory& memory_;
+  const DecoderRegisters registers_;
+};
+
+}  // namespace roz
