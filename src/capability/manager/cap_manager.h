@@ -17,6 +17,7 @@ using FeatureCallback = u32 [[gnu::stdcall]] (*)(u32 context, u32, u32, u32, u32
 
 // One for the process; null removes it.
 void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 context);
+FeatureCallback GetExternalFeatureCallback(u32* context);
 
 // Everybody's way to the capability core of a shell: turns what happens into what the core has to
 // decide anew, and answers what may run. A passive one keeps its core from most events.
