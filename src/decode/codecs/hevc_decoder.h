@@ -51,7 +51,7 @@ class KdxHevcDecoder : public KdxTableCodecDecoder {
 };
 
 // Decodes HEVC with up to 10 bits, and can turn them into another 10-bit layout.
-class KdxHevcMain10Decoder final : public KdxHevcDecoder {
+class KdxHevcMain10Decoder : public KdxHevcDecoder {
  public:
   using KdxHevcDecoder::KdxHevcDecoder;
 

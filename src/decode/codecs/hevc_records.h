@@ -79,8 +79,8 @@ static_assert(sizeof(HevcStatusRecord) == 8);
 
 struct HevcBlock {
   u32 scalingListEnabled : 1 = 0, codingTools : 3 = 0, predictionTools : 4 = 0,
-                           separateColourPlane : 1 = 0, familyFlag : 1 = 0, : 22;
-  u32 sliceFlags : 2 = 0, entropyFlags : 2 = 0, pictureFlags : 16 = 0, : 12;
+                           separateColourPlane : 1 = 0, familyFlag : 1 = 0, pad10 : 22 = 0;
+  u32 sliceFlags : 2 = 0, entropyFlags : 2 = 0, pictureFlags : 16 = 0, pad20 : 12 = 0;
   u8 chromaFormatIdc = 0, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
   u8 log2MaxPicOrderCntLsbMinus4 = 0, maxDecPicBufferingMinus1 = 0;
   u8 log2MinLumaCodingBlockMinus3 = 0, log2DiffMaxMinLumaCodingBlock = 0;
@@ -103,7 +103,7 @@ struct HevcBlock {
   u32 pad200 = 0;
   u8 refPicSets[3][8] = {};
   u8 dcCoefficients[8] = {};
-  u8 word236 = 0xFF, pad237 = 0;
+  u8 byte236 = 0xFF, pad237 = 0;
   u8 outputConversion[4] = {};
   u8 pad242[34] = {};
 };

@@ -14,13 +14,14 @@ enum class H264ViewMode {
 // Bytes of reference pictures that a level allows. Undefined levels count as the next lower one.
 u32 GetH264DpbBytes(u32 levelIdc);
 
-// Makes the decoder block's parameters from the application's. What it refuses leaves it changed:
-// work on a copy.
+// Makes the decoder block's parameters from the application's. A picture that it refuses leaves it
+// half changed: try on a copy.
 class H264ParameterBlock {
  public:
   H264ViewMode viewMode = H264ViewMode::Single;
-  bool tellsReferenceFlags = true;
-  // How far levels may go that the application doesn't tell, or tells: 2 and not 0 allow 5.1.
+  bool tellsReferenceFlags = true;  // newer decoder blocks want them
+  // 0: a level that the application tells counts as 4.1 at most; 2: large pictures without one get
+  // 5.1, not 4.1.
   u32 levelMode = 0;
 
   Result SetPicture(const u8* data, u32 size);

@@ -103,11 +103,11 @@ struct H264Block {
 
   u32 direct8x8Inference : 1 = 0, mbaffFrame : 1 = 0, frameMbsOnly : 1 = 0,
                            deltaPicOrderAlwaysZero : 1 = 0, residualColourTransform : 1 = 0,
-                           privateFlags : 2 = 0, hasPrivateInfo : 1 = 0, : 24;
+                           privateFlags : 2 = 0, hasPrivateInfo : 1 = 0, pad8 : 24 = 0;
   u32 transform8x8Mode : 1 = 0, redundantPicCntPresent : 1 = 0, constrainedIntraPred : 1 = 0,
                          deblockingFilterControlPresent : 1 = 0, weightedBipredIdc : 2 = 0,
-                         weightedPred : 1 = 0, picOrderPresent : 1 = 0,
-                         entropyCodingMode : 1 = 0, : 23;
+                         weightedPred : 1 = 0, picOrderPresent : 1 = 0, entropyCodingMode : 1 = 0,
+                         pad9 : 23 = 0;
 
   u8 chromaFormatIdc = 0, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
   u8 log2MaxFrameNumMinus4 = 0, picOrderCntType = 0, log2MaxPicOrderCntLsbMinus4 = 0;
