@@ -16,9 +16,8 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad},
-    {"dispatcher", RunDispatcherRoad},
-    {"commands", RunCommandsRoad},
+    {"attach", RunAttachRoad}, {"dispatcher", RunDispatcherRoad}, {"commands", RunCommandsRoad},
+    {"blt", RunBltRoad},       {"colour fill", RunColorFillRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

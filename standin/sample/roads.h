@@ -15,4 +15,12 @@ bool RunDispatcherRoad(void* library);
 // that the session itself is linked with, because writers have no way in from outside.
 bool RunCommandsRoad(void* library);
 
+// A Direct3D 11 video processor copies a picture, with the library's own code for the same reason:
+// the setting for plain copies lies in a registry that the session can't reach otherwise.
+bool RunBltRoad(void* library);
+
+// A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
+// session's own copy of the library's code.
+bool RunColorFillRoad(void* library);
+
 }  // namespace roz

@@ -59,6 +59,12 @@ void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 con
   isRegistered = callback != nullptr;
 }
 
+FeatureCallback GetExternalFeatureCallback(u32* context) {
+  const Registration found = GetRegistration();
+  *context = found.context;
+  return found.callback;
+}
+
 // Runs for every feature of every frame, nearly always without a callback.
 u32 CapManager::QueryFeature(FeatureId feature, u32 requestedBits, bool bypassTable) const {
   if (!isRegistered) return requestedBits;
