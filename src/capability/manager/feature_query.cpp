@@ -59,6 +59,8 @@ void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 con
   isRegistered = callback != nullptr;
 }
 
+bool HasExternalFeatureCallback() { return isRegistered; }
+
 // Runs for every feature of every frame, nearly always without a callback.
 u32 CapManager::QueryFeature(FeatureId feature, u32 requestedBits, bool bypassTable) const {
   if (!isRegistered) return requestedBits;
