@@ -61,8 +61,8 @@ KnvImageFormat GetCopyFormat(const SurfaceBase& plane) {
 
 Result LaunchCopyBlit(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                       const FloatRect& toRect, const FloatRect& fromRect) {
-  const bool isChroma = from != nullptr && (from->format == SurfaceFormat::RG8 ||
-                                            from->format == SurfaceFormat::RG16);
+  const bool isChroma = from != nullptr &&
+                        (from->format == SurfaceFormat::RG8 || from->format == SurfaceFormat::RG16);
   const SurfaceBase* const plane = GetFramePlane(from, isChroma);
   if (plane == nullptr || GetFramePlane(to, isChroma) == nullptr || !HasExtents(toRect, fromRect)) {
     return kResultFailed;
@@ -202,8 +202,8 @@ Result LaunchRgbToNv12Conversion(VideoDevice* device, SurfaceBase* toLuma, Surfa
   const TruncatedRect target(toRect);
   const TruncatedSize size(toRect);
   const bool isOnSide = params.rotation == 90 || params.rotation == 270;
-  SamplingSteps x(fromRect.left, fromRect.right - fromRect.left, isOnSide ? size.height : size.width,
-                  plane->GetWidthInFormat(from->format));
+  SamplingSteps x(fromRect.left, fromRect.right - fromRect.left,
+                  isOnSide ? size.height : size.width, plane->GetWidthInFormat(from->format));
   SamplingSteps y(fromRect.top, fromRect.bottom - fromRect.top, isOnSide ? size.width : size.height,
                   plane->height);
   i32 sine = 0, cosine = 1;
