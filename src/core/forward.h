@@ -125,6 +125,8 @@ class KnvCommandQueue;
 class KnvContext;
 struct KnvDataSegment;
 class KnvDevice;
+class KnvEvent;
+struct KnvEventList;
 struct KnvImageBinding;
 struct KnvImageDesc;
 struct KnvImageFormat;
