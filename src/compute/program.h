@@ -76,7 +76,8 @@ class KnvKernel : public KnvObject {
   KnvContext* const context;
   const KnvKernelDesc& desc;
 
-  // Made by the first launch.
+  // Made by the first launch. The id is that of the device's library, for reports.
+  u32 reportId = 0;
   ShaderProgram* gpuProgram = nullptr;
   VideoResource* dataSegment = nullptr;
 

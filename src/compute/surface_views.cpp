@@ -18,11 +18,6 @@ namespace roz {
 
 namespace {
 
-SurfaceBase* FindPlane(VideoResource* resource, u32 plane) {
-  const SurfacePlanes* const view = resource->GetPlaneSet(kFrame);
-  return view != nullptr && plane < view->Count() ? view->GetPlane(plane) : nullptr;
-}
-
 bool NeedsPrivateCopy(KnvContext* context, const VideoResource& texture) {
   return texture.format == ResourceFormat::NV12Tiled &&
          context->device->videoDevice->shell->capManager != nullptr && HasExternalFeatureCallback();
@@ -41,31 +36,42 @@ KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32
 
 }  // namespace
 
-KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext* context, VideoResource* resource,
-                                             u32 plane, KnvImageFormat format) {
-  if (context == nullptr || resource == nullptr) return nullptr;
-  SurfaceBase* const surface = FindPlane(resource, plane);
+SurfaceBase* KnvFindSurfacePlane(VideoResource* resource, u32 plane) {
+  if (resource == nullptr) return nullptr;
+  const SurfacePlanes* const view = resource->GetPlaneSet(kFrame);
+  return view != nullptr && plane < view->Count() ? view->GetPlane(plane) : nullptr;
+}
+
+bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,
+                             KnvPlaneDesc* view) {
+  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
   SurfaceFormat surfaceFormat = SurfaceFormat::None;
   if (surface == nullptr || !KnvLookupImageFormat(format, &surfaceFormat, nullptr) ||
       surface->GetPitchInFormat(surfaceFormat) == 0) {
+    return false;
+  }
+  *view = {.surface = surface, .format = format, .index = plane};
+  view->desc.width = surface->GetWidthInFormat(surfaceFormat);
+  view->desc.height = surface->height;
+  KnvFillImageDescFromSurface(view);
+  return true;
+}
+
+KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext* context, VideoResource* resource,
+                                             u32 plane, KnvImageFormat format) {
+  KnvPlaneDesc view;
+  if (context == nullptr || !KnvDescribeSurfacePlane(resource, plane, format, &view)) {
     return nullptr;
   }
-
   auto* const image = new (std::nothrow) KnvMemObject(context, resource, context);
-  if (image == nullptr) return nullptr;
-  KnvPlaneDesc view = {.surface = surface, .format = format, .index = plane};
-  view.desc.width = surface->GetWidthInFormat(surfaceFormat);
-  view.desc.height = surface->height;
-  KnvFillImageDescFromSurface(&view);
-  image->TakePlane(view);
+  if (image != nullptr) image->TakePlane(view);
   return image;
 }
 
 KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext* context, VideoResource* resource,
                                             u32 plane) {
-  if (context == nullptr || resource == nullptr) return nullptr;
-  SurfaceBase* const surface = FindPlane(resource, plane);
-  if (surface == nullptr) return nullptr;
+  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
+  if (context == nullptr || surface == nullptr) return nullptr;
 
   auto* const buffer = new (std::nothrow) KnvMemObject(context, resource, context);
   if (buffer == nullptr) return nullptr;

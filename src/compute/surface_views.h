@@ -7,6 +7,11 @@ namespace roz {
 
 // Memory objects over surfaces of the host, which keeps them alive. No pixel is copied.
 
+// A plane as an image would see it; false if there is no such plane or the GPU can't see it so.
+bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,
+                             KnvPlaneDesc* view);
+SurfaceBase* KnvFindSurfacePlane(VideoResource* resource, u32 plane);  // or null
+
 // One plane, for image arguments and for buffer arguments of kernels; null if there is no such
 // plane or the GPU can't see it so.
 KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext* context, VideoResource* resource,
