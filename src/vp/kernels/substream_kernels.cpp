@@ -66,14 +66,6 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
   return Start(device, chroma, size.width >> 1, size.height >> 1);
 }
 
-FloatRect MapToSource(const FloatRect& part, const FloatRect& toRect, const FloatRect& fromRect) {
-  const f32 x = (fromRect.right - fromRect.left) / (toRect.right - toRect.left);
-  const f32 y = (fromRect.bottom - fromRect.top) / (toRect.bottom - toRect.top);
-  return {(part.left - toRect.left) * x + fromRect.left, (part.top - toRect.top) * y + fromRect.top,
-          (part.right - toRect.right) * x + fromRect.right,
-          (part.bottom - toRect.bottom) * y + fromRect.bottom};
-}
-
 Result SubstreamBlendCscOclPass::Blend(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* video,
                                        SurfacePlanes* substream, const SubstreamBlendRects& rects,
                                        u32 background, const ColorConversionMatrix& matrix) {
@@ -98,8 +90,7 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
     if (!HasExtent(*rect)) return kResultFailed;
   }
   if (chroma == nullptr) return kResultFailed;
-  const FloatRect videoPart = MapToSource(rects.target, rects.videoTo, rects.videoFrom);
-  const FloatRect substreamPart = MapToSource(rects.target, rects.substreamTo, rects.substreamFrom);
+  const FloatRect videoPart = rects.GetVideoPart(), substreamPart = rects.GetSubstreamPart();
   const auto getChannel = [background](u32 shift) {
     return f32(background >> shift & 0xFF) / 255.0f;
   };

@@ -21,7 +21,4 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice*, SurfacePlanes* to, SurfacePl
                                       SurfacePlanes* substream, const SubstreamBlendRects&,
                                       u32 background, const ColorConversionMatrix&, f32 gamma);
 
-// The part of a source that shows in `part` of its target.
-FloatRect MapToSource(const FloatRect& part, const FloatRect& toRect, const FloatRect& fromRect);
-
 }  // namespace roz
