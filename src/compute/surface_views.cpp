@@ -140,7 +140,7 @@ i32 KnvGetMemObjectInfo(KnvMemObject* object, const KnvQuery& query) {
     case 0x1102:
       return query.Answer(object->byteSize);
     case 0x1104:
-      return query.Answer(object->mapCount);
+      return query.Answer(object->GetMapCount());
     case 0x1105:
       return query.Answer(object->referenceCount);
     case 0x1106:
