@@ -19,8 +19,10 @@ namespace roz {
 namespace {
 
 bool NeedsPrivateCopy(KnvContext* context, const VideoResource& texture) {
+  u32 callbackContext;
   return texture.format == ResourceFormat::NV12Tiled &&
-         context->device->videoDevice->shell->capManager != nullptr && HasExternalFeatureCallback();
+         context->device->videoDevice->shell->capManager != nullptr &&
+         GetExternalFeatureCallback(&callbackContext) != nullptr;
 }
 
 KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32* error) {
