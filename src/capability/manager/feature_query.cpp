@@ -65,8 +65,6 @@ FeatureCallback GetExternalFeatureCallback(u32* context) {
   return found.callback;
 }
 
-bool HasExternalFeatureCallback() { return isRegistered; }
-
 // Runs for every feature of every frame, nearly always without a callback.
 u32 CapManager::QueryFeature(FeatureId feature, u32 requestedBits, bool bypassTable) const {
   if (!isRegistered) return requestedBits;
