@@ -3,8 +3,6 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
-#include "gpu/family/processing_object_cache.h"
-#include "vp/convert/bicubic_scaler.h"
 
 namespace roz {
 
@@ -34,12 +32,10 @@ Result ApplyFieldPairing(VideoDevice* device, const PassFieldTable& fields, cons
     frame->top *= 2;
     frame->bottom *= 2;
   }
-  BicubicScaler* const scaler =
-      device->processingObjects != nullptr ? device->processingObjects->GetScaler(device) : nullptr;
-  if (scaler == nullptr || fields.outputFrame == nullptr) return kResultFailed;
+  if (fields.outputFrame == nullptr) return kResultFailed;
   SurfacePlanes* const first = partnerFirst ? partner : fields.current;
   SurfacePlanes* const second = partnerFirst ? fields.current : partner;
-  return scaler->WeavePlanes(device, fields.outputFrame, first, second, to, from);
+  return device->surfaceBlitter->WeaveRects(device, fields.outputFrame, first, second, to, from);
 }
 
 }  // namespace roz
