@@ -18,7 +18,10 @@ struct Road {
 constexpr Road kRoads[] = {
     {"attach", RunAttachRoad},
     {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},
     {"commands", RunCommandsRoad},
+    {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

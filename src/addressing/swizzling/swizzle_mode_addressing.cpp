@@ -28,6 +28,7 @@ bool SwizzleModeAddressing::DecodeAddrConfig(u32 addrConfig) {
   };
   pipeCountLog2_ = decode(0, 3, 5);
   pipeInterleaveLog2_ = decode(3, 3, 3, 8);
+  interleaveBytes_ = pipeInterleaveLog2_ != 0 ? 1u << pipeInterleaveLog2_ : 0;
   fragmentLimitLog2_ = decode(6, 2, 3);
   bankCountLog2_ = decode(12, 3, 4);
   engineCountLog2_ = decode(19, 2, 3);
@@ -35,10 +36,30 @@ bool SwizzleModeAddressing::DecodeAddrConfig(u32 addrConfig) {
   return isValid;
 }
 
-void SwizzleModeAddressing::ClearEquations() {
+void SwizzleModeAddressing::BuildEquationTable() {
   equationCount_ = 0;
-  i32* const indices = &equationIndexTable_[0][0][0];
-  std::fill_n(indices, sizeof(equationIndexTable_) / sizeof(*indices), -1);
+  for (u32 type = kResource2d; type <= kResource3d; ++type) {
+    for (u32 mode = 0; mode < SwizzleModeNone; ++mode) {
+      for (u32 size = 0; size < kElementSizes; ++size) {
+        const bool isBuilt = modes_[mode] != 0 && !HasMode(mode, ModeLinear) &&
+                             BuildEquation(type, mode, size, &equationTable_[equationCount_]);
+        equationIndexTable_[type - kResource2d][mode][size] = isBuilt ? i32(equationCount_++) : -1;
+      }
+    }
+  }
+}
+
+i32 SwizzleModeAddressing::GetEquationIndex(const E13SurfaceInfoInput& surface,
+                                            E13SurfaceInfoOutput& out) const {
+  const u32 bytes = surface.bitsPerElement / 8;
+  const i32 index = std::has_single_bit(bytes)
+                        ? FindEquation(surface.resourceType, surface.swizzleMode, Log2(bytes))
+                        : -1;
+  if (out.mipInfo == nullptr) return index;
+  for (u32 level = 0; level < std::min(surface.numMipLevels, kMaxMipLevels); ++level) {
+    out.mipInfo[level].equationIndex = index;
+  }
+  return index;
 }
 
 }  // namespace roz

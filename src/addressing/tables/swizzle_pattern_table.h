@@ -10,6 +10,13 @@ namespace roz {
 // How a block of a swizzled surface is laid out: one setting for each bit of the offset inside it.
 using SwizzlePattern = std::span<const AddrBitSetting>;
 
+// Bits above the end of the row are 0.
+constexpr u32 EvaluatePatternRow(SwizzlePattern row, u32 bitCount, u32 x, u32 y, u32 z, u32 s) {
+  u32 value = 0;
+  for (u32 i = 0; i < bitCount && i < row.size(); ++i) value |= row[i].Evaluate(x, y, z, s) << i;
+  return value;
+}
+
 // Rows of one length. The data is complete before the library is loaded.
 struct SwizzlePatternTable {
   const AddrBitSetting* entries = nullptr;

@@ -1,36 +1,10 @@
 #pragma once
 
+#include "addressing/tiling/addressed_surface.h"
 #include "addressing/tiling/pipe_table.h"
 #include "addressing/tiling/tile_mode_addressing.h"
 
 namespace roz {
-
-// A surface as its element addresses depend on it
-struct AddressedSurface {
-  u32 tileMode = 0, tileType = 0;
-  u32 bitsPerElement = 0, pitch = 0, height = 0, numSlices = 1;
-  u32 numSamples = 1, numFrags = 0;  // 0 fragments: as many as samples
-  bool hasDepthOrder = false;        // the samples of an element stand together
-  bool hasOnePipeGroup = false;
-  const TileInfo* tileInfo = nullptr;      // of macro tiles
-  u32 bankSwizzle = 0, pipeSwizzle = 0;    // with kLibraryCombinedSwizzle both in the first
-  u32 componentOffset = 0, component = 0;  // bits of one part of a depth element; 0: all
-};
-
-struct ElementCoord {
-  u32 x = 0, y = 0, slice = 0, sample = 0;
-  bool operator==(const ElementCoord&) const = default;
-};
-
-struct ElementAddr {
-  u64 bytes = 0;
-  u32 bitPosition = 0;  // below 8
-};
-
-// Starts a surface at another bank and pipe, so that surfaces used together don't compete for them.
-struct BankPipeSwizzle {
-  u32 bank = 0, pipe = 0;
-};
 
 // The layout that engines 8 and 10 share: macro tiles by the six numbers of a TileInfo. The classes
 // choose these numbers, and say how coordinates choose the pipe.

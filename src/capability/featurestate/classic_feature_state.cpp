@@ -26,7 +26,7 @@ struct Stabilisation {
     if (core == nullptr) return;
     isExtended = core->IsExtendedPlatform();
     if ((supported & 7) == 0) return;
-    const u32 modes = core->GetAllSupportedModes().imageStabilization.modes;
+    const u32 modes = core->GetBaselineModes().imageStabilization.modes;
     hasOld = (modes & 1) != 0;
     hasNew = (modes & 2) != 0;
   }

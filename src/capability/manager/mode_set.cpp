@@ -67,14 +67,19 @@ static_assert(std::size(kFeatures) == u32(FeatureId::Count));
 
 }  // namespace
 
+FeatureEntry* ModeSet::GetEntry(FeatureId feature) {
+  const Entry entry = feature < FeatureId::Count ? kFeatures[u32(feature)] : nullptr;
+  return entry != nullptr ? &(this->*entry) : nullptr;
+}
+
 u32 ModeSet::GetModes(FeatureId feature) const {
   if (feature == FeatureId::PassState) return passState;
   const Entry entry = feature < FeatureId::Count ? kFeatures[u32(feature)] : nullptr;
   return entry != nullptr ? (this->*entry).modes : 0;
 }
 
-void ModeSet::MarkAllValid() {
-  for (const Entry entry : kEntries) (this->*entry).valid = true;
+void ModeSet::MarkAllValid(bool valid) {
+  for (const Entry entry : kEntries) (this->*entry).valid = valid;
 }
 
 void ModeSet::MergeValid(const ModeSet& from) {

@@ -58,8 +58,9 @@ struct ModeSet {
   FeatureEntry superResolution = {}, holisticAdaptivity = {}, colorStretch = {};
   u32 pipelineId = 0, underlayRequest = 0;
 
-  u32 GetModes(FeatureId feature) const;  // 0 for a feature without modes
-  void MarkAllValid();
+  FeatureEntry* GetEntry(FeatureId feature);  // null for a feature without one
+  u32 GetModes(FeatureId feature) const;      // 0 for a feature without modes
+  void MarkAllValid(bool valid = true);
   void MergeValid(
       const ModeSet& from);  // entries that are valid there, and the facts of the system
 };

@@ -8,6 +8,9 @@ namespace roz {
 
 inline constexpr u32 kMaxInfoStreams = 16;
 
+inline u32 GetRectWidth(const FloatRect& rect) { return TruncateTo<u32>(rect.right - rect.left); }
+inline u32 GetRectHeight(const FloatRect& rect) { return TruncateTo<u32>(rect.bottom - rect.top); }
+
 // What one request to a processor is about, for the capability cores. Deinterlacing is a mode bit
 // of its feature, 0 for progressive content; a destination kind is 2 for RGB, else 1.
 
@@ -56,6 +59,17 @@ struct PcomStreamInfo {
   f32 value32 = 0;
 };
 static_assert(sizeof(PcomStreamInfo) == 36);
+
+// What others have noted on a picture. A marker of the descriptions above is, in this order, A0,
+// A1, B0, B1 and C.
+struct StreamMarks {
+  bool isInternetVideo = false;
+  bool isProtected = false;
+  bool isDecoded = false;
+  bool isShared = false;      // with the compute runtime: no quality features
+  bool isRestricted = false;  // to the simplest ones
+};
+StreamMarks GetStreamMarks(const VideoResource&);
 
 // What the last descriptions said, as a core keeps it.
 struct StreamSnapshot {

@@ -20,8 +20,6 @@ constexpr u32 kSignsPerArming = 10;
 
 // --- Decode classes
 
-constexpr u64 kLargestStandard = 442'368;  // pixels
-constexpr u64 kLargestHigh = 2'088'960;
 constexpr u64 kLargestUltraHigh = 16'777'216;
 
 struct KindClasses {
@@ -52,8 +50,8 @@ u32 GetDecodeClass(const StreamDescriptor& stream) {
   if (pixels == 0 || pixels > kLargestUltraHigh) return 0;
   for (const KindClasses& row : kKindClasses) {
     if (row.kind != stream.kind) continue;
-    if (pixels <= kLargestStandard) return row.standard;
-    return pixels <= kLargestHigh ? row.high : row.ultraHigh;
+    if (pixels <= kStandardStreamPixels) return row.standard;
+    return pixels <= kHighStreamPixels ? row.high : row.ultraHigh;
   }
   return 0;
 }
@@ -223,6 +221,17 @@ u32 StreamRegistry::GetActiveStreamCount() const {
   const std::lock_guard lock(mutex_);
   return u32(std::count_if(streams_.begin(), streams_.end(),
                            [](const Stream& stream) { return stream.descriptor.active; }));
+}
+
+StreamLoad StreamRegistry::GetLoad() const {
+  const std::lock_guard lock(mutex_);
+  StreamLoad load;
+  for (const Stream& stream : streams_) {
+    const u64 pixels = u64(stream.descriptor.width) * stream.descriptor.height;
+    if (pixels > kStandardStreamPixels) ++load.largeCount;
+    if (stream.descriptor.active && load.activeCount++ == 0) load.activePixels = pixels;
+  }
+  return load;
 }
 
 bool StreamRegistry::HasStreamOfKind(u32 kind) const {

@@ -19,6 +19,10 @@ inline constexpr u32 kStandardInterlacedClasses = 0x00102038;
 inline constexpr u32 kStandardProgressiveClasses = 0x248A1007;
 inline constexpr u32 kUltraHighDefinitionClass = 0x08000000;
 
+// How many pixels the classes of resolution go up to.
+inline constexpr u32 kStandardStreamPixels = 442'368;
+inline constexpr u32 kHighStreamPixels = 2'088'960;
+
 // One decode stream, as its decoder described it.
 struct StreamDescriptor {
   u32 streamId = 0;
@@ -27,6 +31,13 @@ struct StreamDescriptor {
   VideoDevice* device = nullptr;
   u32 width = 0, height = 0, format = 0;
   u32 surfaceWidth = 0, surfaceHeight = 0, surfaceFormat = 0;  // of its output
+};
+
+// What all streams together are like.
+struct StreamLoad {
+  u32 activeCount = 0;
+  u64 activePixels = 0;  // of the newest active one
+  u32 largeCount = 0;    // more than standard definition, active or not
 };
 
 // The decode streams that a capability core knows, newest first. Each has a timer that finds out
@@ -50,6 +61,7 @@ class StreamRegistry : public RootObject {
 
   u32 GetStreamCount() const;
   u32 GetActiveStreamCount() const;
+  StreamLoad GetLoad() const;
   bool HasStreamOfKind(u32 kind) const;
 
   // The newest streams, as many as fit; what is left of `out` becomes zero.

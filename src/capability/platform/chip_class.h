@@ -8,6 +8,8 @@ namespace roz {
 inline constexpr u32 kNoChipClass = 0;
 inline constexpr u32 kUnservedChipClass = 20;  // the record-based core can't work with it
 
+inline constexpr u32 kLastChipClass = 0x0FFFFFFE;  // above it stand defaults
+
 u32 GetChipCapabilityClass(u32 family, u32 revision, u32 deviceId);
 
 // Whether the record-based core has a description of the chip. `forced`: say so for old ones too.

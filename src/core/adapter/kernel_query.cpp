@@ -14,7 +14,6 @@ namespace {
 
 constexpr u32 kQueryCapability = 0x00C00001;
 constexpr u32 kQueryEngineState = 0x00C00028;
-constexpr u32 kExchangeValue = 0x00C00033;
 constexpr u32 kRequestEnginePower = 0x00400160;
 
 constexpr u32 kCapabilityManagesPower = 14;

@@ -17,6 +17,9 @@ struct KernelPacket {
   u32 words[64] = {};
 };
 
+// Clocks for one power context, whose word the answer renews: VideoDevice::QueryKmdValue.
+inline constexpr u32 kExchangeValue = 0x00C00033;
+
 // Asks and waits; 0 when the driver answered. Sets the two size words with which an answer begins.
 u32 SendKernelQuery(VideoDevice&, u32 code, std::span<const u32> arguments, std::span<u32> answer);
 

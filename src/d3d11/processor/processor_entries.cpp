@@ -1,19 +1,23 @@
 #include "d3d11/processor/processor_entries.h"
 
-#include <initializer_list>
-
-#include "d3d11/device/not_built_yet.h"
+#include "d3d11/processor/host_video_processor.h"
+#include "d3d11/processor/processor_enumerator.h"
+#include "d3d11/processor/video_processor_blt.h"
+#include "d3d11/processor/views.h"
 
 namespace roz {
 
 void FillProcessorFunctions(const VideoFunctionTables& tables) {
-  for (u32 index = 15; index <= 57; ++index) {
-    const bool isPrivateSize = index == 22 || index == 48 || index == 51 || index == 54;
-    if (!isPrivateSize) SetEntry(tables.video, index, NotBuiltYet);
-  }
-  SetEntry(tables.video, 79, NotBuiltYet);
-  for (const u32 index : {2, 5, 6, 7, 8, 9}) SetEntry(tables.laterA, index, NotBuiltYet);
-  for (const u32 index : {0, 1}) SetEntry(tables.laterB, index, NotBuiltYet);
+  FillEnumeratorFunctions(tables.video);
+  FillProcessorStateFunctions(tables.video, tables.laterA, tables.laterB);
+  SetEntry(tables.video, 47, VideoProcessorBlt);
+  SetEntry(tables.video, 49, CreateVideoDecoderOutputView);
+  SetEntry(tables.video, 50, DestroyView<DecoderOutputView>);
+  SetEntry(tables.video, 52, CreateVideoProcessorInputView);
+  SetEntry(tables.video, 53, DestroyView<ProcessorInputView>);
+  SetEntry(tables.video, 55, CreateVideoProcessorOutputView);
+  SetEntry(tables.video, 56, DestroyView<ProcessorOutputView>);
+  SetEntry(tables.laterA, 2, CheckVideoProcessorFormatConversion);
 }
 
 }  // namespace roz

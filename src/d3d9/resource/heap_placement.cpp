@@ -10,10 +10,6 @@ namespace roz {
 
 namespace {
 
-struct HeapChoices {
-  u32 count, heaps[4];
-};
-
 // By heap type.
 constexpr HeapChoices kChoices[] = {
     {4, {2, 3, 1, 0}}, {1, {2}},       {1, {0}}, {2, {1, 0}},    {2, {2, 0}},
@@ -30,10 +26,14 @@ u32 MapHeapType(VideoDevice* device, u32 heapType) {
 
 }  // namespace
 
+const HeapChoices& GetHeapChoices(VideoDevice* device, u32 heapType, bool isFixed) {
+  if (!isFixed) heapType = MapHeapType(device, heapType);
+  return kChoices[heapType < std::size(kChoices) ? heapType : kOtherTypes];
+}
+
 void ApplyHeapPreferences(VideoDevice* device, u32 heapType, bool isFixed,
                           HostAllocationBlock* block) {
-  if (!isFixed) heapType = MapHeapType(device, heapType);
-  const HeapChoices& choices = kChoices[heapType < std::size(kChoices) ? heapType : kOtherTypes];
+  const HeapChoices& choices = GetHeapChoices(device, heapType, isFixed);
   block->heapCount = choices.count;
   std::copy_n(choices.heaps, choices.count, block->heaps);
 }

@@ -143,6 +143,8 @@ class KdxCodecDecoderBase : public RootObject {
   // The size that a picture says. Another one than the session's makes the session anew before the
   // picture; one that the family can't decode fails and changes nothing.
   Result SetCodedSize(u32 width, u32 height);
+  // The same for codecs whose sessions also take smaller pictures: only a larger one counts.
+  Result ReserveCodedSize(u32 width, u32 height);
 
   // For Resize: false when it only follows a bad picture. FinishResize ends it.
   bool NeedsNewBuffers() const { return sizeChanged_ || !recoveryPending_; }

@@ -55,6 +55,7 @@ class GpuFamilyCaps : public RootObject {
   // Where buffers lie; the codes are the decoder's. A to D: message, status, context, co-located.
   u32 bitstreamRegion = 2, dpbRegion = 2, decodeTargetRegion = 2, auxRegionA = 2, auxRegionB = 2,
       auxRegionC = 6, auxRegionD = 2;
+  bool protectsAgpMemory = false, protectsSecondAgpMemory = false;  // from other readers
 
   // By their numbers; DecodeFamilyTraits says what they mean.
   bool GetDecoderFlag(u32 number) const;

@@ -54,13 +54,12 @@ std::unique_ptr<FamilyFeatureFlags> GpuFamilyFactory::CreateFamilyFeatureFlags()
 }
 
 std::unique_ptr<VideoProcessorCaps> GpuFamilyFactory::CreateVideoProcessorCaps() {
-  ROZ_FIRST_FORM();
-  return Make<VideoProcessorCaps>();
+  const bool takesP010 = variant == GpuVariant::k130c || variant >= GpuVariant::k141a;
+  return Make<VideoProcessorCaps>(takesP010);
 }
 
 std::unique_ptr<CapEvalContext> GpuFamilyFactory::CreateCapEvalContext() {
-  ROZ_FIRST_FORM();
-  return Make<CapEvalContext>();
+  return Make<CapEvalContext>(variant);
 }
 
 std::unique_ptr<RootObject> GpuFamilyFactory::CreateShellToken() {

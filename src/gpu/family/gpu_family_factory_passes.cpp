@@ -166,22 +166,22 @@ std::unique_ptr<Yuy2InputConverter> GpuFamilyFactory::CreateYuy2InputConverter()
 
 std::unique_ptr<SubstreamBlendPass> GpuFamilyFactory::CreateSubstreamBlendPass(VideoDevice*) {
   ROZ_FIRST_FORM();
-  return Make<SubstreamBlendPass>();
+  return nullptr;
 }
 
 std::unique_ptr<SubstreamBlendCscPass> GpuFamilyFactory::CreateSubstreamBlendCscPass(VideoDevice*) {
   ROZ_FIRST_FORM();
-  return Make<SubstreamBlendCscPass>();
+  return nullptr;
 }
 
 std::unique_ptr<ComposeViewsPass> GpuFamilyFactory::CreateComposeViewsPass(VideoDevice*) {
   ROZ_FIRST_FORM();
-  return Make<ComposeViewsPass>();
+  return nullptr;
 }
 
 std::unique_ptr<AnaglyphPass> GpuFamilyFactory::CreateAnaglyphPass(VideoDevice*) {
   ROZ_FIRST_FORM();
-  return Make<AnaglyphPass>();
+  return nullptr;
 }
 
 std::unique_ptr<OverlayBlendPass> GpuFamilyFactory::CreateOverlayBlendPass() {
@@ -196,7 +196,7 @@ std::unique_ptr<TemporalMixPass> GpuFamilyFactory::CreateTemporalMixPass() {
 
 std::unique_ptr<ProcAmpPass> GpuFamilyFactory::CreateProcAmpPass(VideoDevice*) {
   ROZ_FIRST_FORM();
-  return Make<ProcAmpPass>();
+  return nullptr;
 }
 
 std::unique_ptr<ChromaLutFilter> GpuFamilyFactory::CreateChromaLutFilter() {

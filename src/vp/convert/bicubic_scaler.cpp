@@ -2,6 +2,8 @@
 
 #include "core/first_form.h"
 #include "core/root_object.h"
+#include "gpu/surfaces/surface_base.h"
+#include "vp/legacy/passes/surface_draws.h"
 
 namespace roz {
 
@@ -28,9 +30,9 @@ Result BicubicScaler::WeaveFields(VideoDevice*, SurfaceBase* to, SurfaceBase* fi
   return kResultOk;
 }
 
-Result BicubicScaler::FillRect(VideoDevice*, SurfaceBase*, const FloatRect&, u32 value) {
-  ROZ_FIRST_FORM();
-  return kResultOk;
+Result BicubicScaler::FillRect(VideoDevice* device, SurfaceBase* surface, const FloatRect& rect,
+                               u32 value) {
+  return SharedShaderPassA(device, surface, rect, surface->format, value);
 }
 
 Result BicubicScaler::ScaleToRgb(VideoDevice*, VideoResource* to, VideoResource* from,

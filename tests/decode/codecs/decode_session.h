@@ -63,6 +63,7 @@ class DecodeSession {
   struct Buffer {
     ResourceFormat kind;
     std::vector<u8> bytes;
+    u32 macroblockCount = 0;
   };
 
   Result SubmitBuffers(const std::vector<Buffer>& buffers) {
@@ -74,6 +75,7 @@ class DecodeSession {
                             {.heapType = 5});
       views[i].resource->Lock(&device, 0);
       views[i].size = u32(bytes.size());
+      views[i].macroblockCount = buffers[i].macroblockCount;
       std::memcpy(device.GetPixels(views[i].resource), bytes.data(), bytes.size());
       pointers.push_back(&views[i]);
     }

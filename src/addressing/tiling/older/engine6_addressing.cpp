@@ -342,15 +342,4 @@ u32 AddressingEngine6::ComputeSurfaceInfoBrief(const BriefSurfaceInput& in,
   return SurfAddrOk;
 }
 
-u32 AddressingEngine6::ComputeSecondImageSwizzle(const SurfaceInfoOutput& out) const {
-  constexpr u32 kSwizzleUnit = 256;
-  if (!GetTileModeProperties(out.tileMode).isMacro || out.secondImage == nullptr) return 0;
-  const BankBits& bits = GetBankBits(banks_);
-  u32 bank = 0;
-  for (u32 i = 0; i < bits.size(); ++i) {
-    bank |= bits[i].Evaluate(0, out.height / (8 * pipes_), 0, 0) << i;
-  }
-  return bank * pipes_ * interleaveBytes_ / kSwizzleUnit;
-}
-
 }  // namespace roz

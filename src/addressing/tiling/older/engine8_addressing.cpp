@@ -263,4 +263,10 @@ bool AddressingEngine8::CheckMacroAlignment(const SurfaceInfoInput& surface, u32
   return fits();
 }
 
+BlockMetadata AddressingEngine8::GetBlockMetadata() const {
+  constexpr u32 kMaxSliceTiles = 16383;
+  return {GetPipeBits({}, false), pipes_, interleaveBytes_, kMaxSliceTiles,
+          HasFlag(kLibraryAlignMetaSlices)};
+}
+
 }  // namespace roz

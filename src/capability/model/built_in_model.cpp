@@ -1,0 +1,420 @@
+#include <algorithm>
+#include <bit>
+#include <initializer_list>
+
+#include "capability/model/cap_model_storage.h"
+
+// The model follows from a few rules: which features a scenario has, in which order they count and
+// in which ways each can run.
+namespace roz {
+namespace {
+
+enum CmFeature : u32 {
+  kDeinterlacing = 1,
+  kPulldown,
+  kDenoise,
+  kDetail,
+  kContrast,
+  kNoise = 8,
+  kScaling,
+  kOutput,
+  kComposition,
+  kStabilisation = 12,
+  kSuperResolution,
+  kColors,
+  kAdaptivity = 16,
+  kFalseContour,
+  kArtifacts,
+  kFrameRateConversion = 19,
+  kMosquitoNoise,
+  kDeblocking
+};
+
+// Pipelines of a class in their order. A variant has one more feature than the plain pipeline.
+struct PipelineKey {
+  u8 id;
+  u8 variant = 0;
+};
+
+constexpr PipelineKey k57[] = {{1}, {3}, {7}, {5}, {6}, {2}, {4}, {10}, {8}, {9}, {11}};
+constexpr PipelineKey k53[] = {{1},      {1, 12}, {1, 13}, {3},     {3, 12}, {3, 13}, {10},
+                               {10, 13}, {8},     {8, 13}, {9},     {9, 13}, {7},     {7, 13},
+                               {5},      {5, 13}, {6},     {6, 13}, {2},     {2, 12}, {2, 13},
+                               {4},      {4, 12}, {4, 13}, {11}};
+constexpr PipelineKey k56[] = {
+    {1},     {1, 12}, {1, 13}, {3},  {3, 12},  {3, 13},  {10},     {10, 13}, {8},     {8, 13}, {9},
+    {9, 13}, {7},     {7, 13}, {5},  {5, 13},  {6},      {6, 13},  {2},      {2, 12}, {2, 13}, {4},
+    {4, 12}, {4, 13}, {11},    {13}, {13, 12}, {13, 13}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+constexpr PipelineKey k50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
+                               {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
+                               {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
+                               {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+constexpr PipelineKey k54[] = {{1}, {3}, {7}, {5},  {6},      {1, 12},  {3, 12}, {10},   {8},
+                               {9}, {2}, {4}, {11}, {12, 19}, {10, 19}, {2, 12}, {4, 12}};
+constexpr PipelineKey k58[] = {{1},     {3},     {7},      {5},      {6},      {1, 12}, {3, 12},
+                               {10},    {8},     {9},      {2},      {4},      {11},    {13},
+                               {2, 12}, {4, 12}, {13, 12}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+
+struct ClassRow {
+  u32 classId;
+  std::span<const PipelineKey> pipelines;
+  f32 decodeMegabytes[14];  // by pipeline id
+};
+
+constexpr ClassRow kClasses[] = {{57, k57, {}},
+                                 {53,
+                                  k53,
+                                  {0, 140.75f, 136.72f, 23.695f, 29.475f, 274.95f, 165.11f, 137.54f,
+                                   316.63f, 193.77f, 158.38f, 142.24f}},
+                                 {56,
+                                  k56,
+                                  {0, 140.75f, 136.72f, 23.696f, 29.476f, 274.95f, 165.11f, 137.54f,
+                                   316.63f, 193.64f, 158.38f, 142.24f, 35.389f, 378.23f}},
+                                 {50,
+                                  k50,
+                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.53f, 327.8f, 299.69f,
+                                   667.16f, 413.75f, 340.63f, 323.19f, 75.463f}},
+                                 {51,
+                                  k50,
+                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.52f, 327.8f, 299.68f,
+                                   664.05f, 410.5f, 340.63f, 323.19f, 75.463f}},
+                                 {54,
+                                  k54,
+                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.52f, 327.8f, 299.69f,
+                                   667.16f, 413.74f, 343.74f, 323.19f, 75.602f}},
+                                 {59,
+                                  k56,
+                                  {0, 140.75f, 136.72f, 23.696f, 29.476f, 274.95f, 165.11f, 137.54f,
+                                   316.63f, 193.64f, 158.38f, 142.24f, 35.389f, 378.23f}},
+                                 {58,
+                                  k58,
+                                  {0, 295.87f, 289.68f, 51.026f, 61.805f, 560.65f, 314.42f, 289.18f,
+                                   653.82f, 402.46f, 330.61f, 450.09f, 74.129f, 800.1f}}};
+
+CapModelHardware MakeHardware(u32 classId) {
+  struct Row {
+    u32 classId, deinterlace, denoise, detail, fleshtone, blueStretch, mosquito, shake, scaling;
+    u32 trueWhite, thirdParty, superRes, holistic, colorStretch, artifacts, falseContour, frames;
+  };
+  static constexpr Row kRows[] = {{57, 0xF, 1, 1, 1, 1, 1, 3, 1, 1, 8, 0, 0, 1, 1, 1, 1},
+                                  {53, 0xF, 1, 1, 1, 1, 1, 3, 1, 1, 0, 0, 0, 1, 1, 1, 0},
+                                  {56, 0x4F, 2, 7, 1, 1, 1, 3, 0x21, 1, 0, 7, 1, 1, 1, 1, 2},
+                                  {50, 0x4F, 3, 7, 1, 1, 1, 3, 0x21, 1, 0, 7, 1, 1, 1, 3, 2},
+                                  {51, 0x4F, 2, 5, 1, 1, 1, 3, 1, 1, 0, 7, 1, 1, 1, 1, 2},
+                                  {54, 0xF, 1, 3, 1, 1, 2, 6, 1, 1, 0, 0, 0, 1, 0, 2, 1},
+                                  {59, 0x4F, 2, 7, 1, 1, 1, 3, 0x21, 1, 0, 7, 1, 1, 1, 1, 2},
+                                  {58, 0xF, 1, 7, 0, 0, 0, 6, 1, 0, 0, 0, 0, 0, 0, 0, 2}};
+  const Row& row = *std::ranges::find(kRows, classId, &Row::classId);
+  constexpr u32 kAllDecodeKinds = 0x0FFFFFFF;
+  return {.decode = kAllDecodeKinds,
+          .decodeSecond = kAllDecodeKinds,
+          .decodeType = 3,
+          .deinterlace = row.deinterlace,
+          .pulldown = 1,
+          .denoise = row.denoise,
+          .detailEnhance = row.detail,
+          .dynamicContrast = 1,
+          .fleshtoneEnhance = row.fleshtone,
+          .blueStretch = row.blueStretch,
+          .staticGamma = 1,
+          .mosquitoNR = row.mosquito,
+          .deblock = 1,
+          .imageStabilization = row.shake,
+          .scaling = row.scaling,
+          .yuy2ToNv12 = 1,
+          .trueWhite = row.trueWhite,
+          .thirdPartyFilters = row.thirdParty,
+          .demoMode = 3,
+          .maxResHeight = 8192,
+          .maxResWidth = 8192,
+          .maxResBpp = 32,
+          .maxFps = 60,
+          .interGfx = 1,
+          .subTitle = 1,
+          .mcom = 1,
+          .colorRange = 1,
+          .superRes = row.superRes,
+          .holisticAdaptivity = row.holistic,
+          .colorStretch = row.colorStretch,
+          .comprArtifRemov = row.artifacts,
+          .falseContour = row.falseContour,
+          .frameRateConv = row.frames};
+}
+
+// The levels of class 58, from the poorest to the best
+std::vector<CapModelClassItem> MakeClassItems() {
+  std::vector<CapModelClassItem> items;
+  for (u32 level = 1; level <= 8; ++level) {
+    const bool isFine = level >= 4, isShaken = level == 3 || level == 5 || level == 7;
+    CapModelClassItem item = {.level = level, .yuy2ToNv12 = 1};
+    item.deinterlace = level == 1 ? 1 : level < 6 ? 4 : 8;
+    item.scaling = item.pulldown = level > 1;
+    item.imageStabilization = isShaken ? 6 : 0;
+    item.demoMode = level > 2 ? 3 : 0;
+    item.colorRange = item.denoise = item.staticGamma = item.dynamicContrast = isFine;
+    item.detailEnhance = level >= 6 ? 2 : isFine;
+    item.frameRateConv = level == 8 ? 2 : 0;
+    items.push_back(item);
+  }
+  return items;
+}
+
+// Decides by a pipeline's place in its class where the ways to run a feature differ.
+class ModelBuilder {
+ public:
+  explicit ModelBuilder(CapModelStorage& storage) : storage_(storage) {}
+
+  CapModelRoot BuildClass(const ClassRow&);
+
+ private:
+  std::vector<u32> GetFeatures(PipelineKey) const;
+  u32 GetPriority(u32 feature) const;
+  std::vector<u32> GetValues(u32 feature, PipelineKey);
+  const CapModelShader* GetShader(u32 feature, u32 mask, PipelineKey);
+  const f32* GetSurface(PipelineKey);
+
+  bool IsLarge() const { return classId_ == 56 || classId_ == 59; }
+
+  CapModelStorage& storage_;
+  u32 classId_ = 0;
+  u32 denoiseLists_ = 0, detailLists_ = 0;
+  struct ShaderKey {
+    u32 feature, mask, size;
+    const CapModelShader* shader;
+  };
+  std::vector<ShaderKey> shaders_;  // of all classes
+  struct SurfaceKey {
+    PipelineKey pipeline;
+    const f32* size;
+  };
+  std::vector<SurfaceKey> surfaces_;
+};
+
+std::vector<u32> ModelBuilder::GetFeatures(PipelineKey key) const {
+  const u32 id = key.id;
+  const bool isConverted = key.variant == kFrameRateConversion;
+  if (classId_ == 54 && isConverted) {
+    return {kContrast, kOutput, kComposition, kFrameRateConversion};
+  }
+  std::vector<u32> features = {kDenoise, kDetail, kContrast, kOutput};
+  const auto add = [&](std::initializer_list<u32> more) { features.insert(features.end(), more); };
+  switch (classId_) {
+    case 57:
+      if (id == 3 || id == 4) add({kNoise});
+      break;
+    case 54:
+      add({kColors, kArtifacts, kMosquitoNoise, kDeblocking});
+      break;
+    case 58:
+      add({kArtifacts, kMosquitoNoise, kDeblocking});
+      break;
+    default:
+      add({kNoise, kColors, kAdaptivity, kFalseContour, kArtifacts});
+  }
+  const bool isFilm = id == 2 || id == 4 || id == 13;
+  if (id == 1 || id == 3 || (id >= 5 && id <= 7)) {
+    add({kDeinterlacing});
+    if (classId_ != 58 || id != 7) add({kPulldown});
+  }
+  if (isFilm && isConverted && classId_ != 58) {
+    if (classId_ != 51) add({kComposition});
+  } else {
+    add({id == 1 || id == 3 || isFilm ? kScaling : kComposition});
+  }
+  if (key.variant != 0) add({key.variant});
+  return features;
+}
+
+u32 ModelBuilder::GetPriority(u32 feature) const {
+  if (classId_ == 57 && feature == kScaling) return 9;
+  if (classId_ == 57 && feature == kOutput) return 110;
+  constexpr u8 kPriorities[] = {0,  1, 2, 3, 4, 4, 0, 0, 7, 10, 12,
+                                10, 1, 1, 5, 0, 7, 8, 9, 1, 7,  8};
+  return kPriorities[feature];
+}
+
+// Modes, the first choice first
+std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
+  const bool isPlain = key.variant == 0;
+  switch (feature) {
+    case kDeinterlacing:
+      if (classId_ == 57 || classId_ == 54 || classId_ == 58) return {8, 4, 2, 1};
+      return {64, 8, 4, 2, 1};
+    case kOutput:
+    case kComposition:
+      return {1};
+    case kStabilisation:
+      return {2, 4};
+    case kSuperResolution:
+      return {4};
+    case kFrameRateConversion:
+      return {classId_ == 54 ? 1u : 2u};
+    case kMosquitoNoise:
+      return {2, 0};
+    case kDenoise: {
+      const u32 index = denoiseLists_++;
+      bool isStrong = false;
+      if (classId_ == 53) isStrong = key.variant != kStabilisation;
+      if (IsLarge()) isStrong = index < 23;
+      if (classId_ == 50 || classId_ == 51) isStrong = index < 17;
+      if (classId_ == 54) isStrong = index < 4;
+      if (classId_ == 58) isStrong = key.id == 2 || key.id == 13 || index < 12;
+      return isStrong ? std::vector<u32>{2, 1, 0} : std::vector<u32>{1, 0};
+    }
+    case kDetail: {
+      const u32 index = detailLists_++;
+      if (classId_ == 54) return {2, 1, 0};
+      if (IsLarge() || classId_ == 58 || (classId_ == 50 && index < 14)) return {4, 2, 1, 0};
+      if (classId_ == 51 && index < 8) return {4, 0};
+      if (classId_ == 51 && index < 13) return {4, 1, 0};
+      if (classId_ == 51 && index == 13) return {1, 4, 0};
+      return {1, 0};
+    }
+    case kScaling:
+      if (IsLarge() && isPlain) return {32, 1, 0};
+      if ((IsLarge() || classId_ == 53) && key.variant == kSuperResolution) return {0};
+      if ((classId_ == 50 || classId_ == 54) && !isPlain) return {0};
+      return {1, 0};
+    default:
+      return {1, 0};
+  }
+}
+
+// One pass over the picture. Better ways take more operations.
+const CapModelShader* ModelBuilder::GetShader(u32 feature, u32 mask, PipelineKey key) {
+  constexpr u32 kPlainScaler = 39;
+  constexpr f32 kSizes[3][2] = {{720, 576}, {1920, 1088}, {3840, 2160}};
+  const u32 size = key.id == 13 ? 2 : key.id == 3 || key.id == 4 || key.id == 12 ? 0 : 1;
+  for (const ShaderKey& known : shaders_) {
+    if (known.feature == feature && known.mask == mask && known.size == size) return known.shader;
+  }
+  const f32 width = kSizes[size][0], height = kSizes[size][1];
+  const f32 steps = f32(std::bit_width(mask)) + 1;
+  CapModelShader shader;
+  shader.shaderId = i32(feature == kScaling && mask == 0 ? kPlainScaler : feature * 5 + mask % 8);
+  shader.metrics = storage_.KeepOne(
+      CapModelShaderMetrics{.nAluOps = 12 * steps, .nTexOps = 2 * steps, .numVGprs = 24});
+  shader.rectangle = storage_.KeepOne(CapModelRectangle{.srcSpecMethod = 1,
+                                                        .destSpecMethod = 1,
+                                                        .srcWidth = width,
+                                                        .srcHeight = height,
+                                                        .dstWidth = width,
+                                                        .dstHeight = height});
+  const CapModelPlane plane = {.count = 1,
+                               .sizeSpecMethod = 1,
+                               .typeValue = 1,
+                               .pitch = width,
+                               .width = width,
+                               .height = height,
+                               .bytesPerPixel = 1.5f};
+  CapModelPlane written = plane;
+  written.typeValue = 2;
+  shader.planes = storage_.Keep(std::vector<CapModelPlane>{plane, written});
+  shaders_.push_back({feature, mask, size, &storage_.KeepOne(shader)[0]});
+  return shaders_.back().shader;
+}
+
+// What the last step keeps allocated. Pipelines with frame-rate conversion share with a plain one.
+const f32* ModelBuilder::GetSurface(PipelineKey key) {
+  const bool isConverted = key.variant == kFrameRateConversion;
+  if (isConverted && (key.id == 2 || key.id == 4)) {
+    PipelineKey shared = {key.id};
+    if (classId_ != 58) shared = {u8(key.id == 2 ? 10 : 12), kFrameRateConversion};
+    for (const SurfaceKey& known : surfaces_) {
+      if (known.pipeline.id == shared.id && known.pipeline.variant == shared.variant) {
+        return known.size;
+      }
+    }
+  }
+  const bool isPicture = key.id <= 4 || key.id == 13;
+  f32 size = 0;
+  switch (classId_) {
+    case 50:
+      size = isPicture ? 8355800 : key.id == 10 ? 13730000 : key.id <= 7 ? 14365000 : 4096;
+      break;
+    case 51:
+      size = isPicture      ? 17039000
+             : key.id == 10 ? (key.variant == 0 ? 3244000 : 13730000)
+             : key.id == 7  ? 14365000
+             : key.id == 6  ? 6144
+                            : 4096;
+      break;
+    case 54:
+      size = isPicture      ? 16384000
+             : key.id == 10 ? 3244000
+             : key.id == 7  ? 14365000
+             : key.id == 6  ? 6144
+                            : 4096;
+      break;
+    default:
+      size = isPicture ? 16384000 : key.id < 8 ? 3342300 : 3317800;
+  }
+  if (key.id == 11) size = 28465000;
+  if (key.id == 12) size = classId_ == 58 ? 2852900 : 737280;
+  if (key.id == 10 && isConverted && classId_ != 58) size = 3244000;
+  surfaces_.push_back({key, &storage_.KeepOne(size)[0]});
+  return surfaces_.back().size;
+}
+
+CapModelRoot ModelBuilder::BuildClass(const ClassRow& row) {
+  classId_ = row.classId;
+  denoiseLists_ = detailLists_ = 0;
+  surfaces_.clear();
+  const bool hasOutputSurface =
+      classId_ == 50 || classId_ == 51 || classId_ == 54 || classId_ == 58;
+
+  std::vector<CapModelPipeline> pipelines;
+  for (const PipelineKey key : row.pipelines) {
+    std::vector<CapModelCMFeature> features;
+    for (const u32 id : GetFeatures(key)) {
+      std::vector<CapModelFeatureValue> values;
+      for (const u32 mask : GetValues(id, key)) {
+        CapModelFeatureValue value = {.mask = mask, .priority = u32(values.size()) + 1};
+        if (mask != 0 || id == kScaling) {
+          value.shaders = storage_.KeepOne(GetShader(id, mask, key));
+        }
+        if (id == kOutput && hasOutputSurface) value.surfaces = storage_.KeepOne(GetSurface(key));
+        values.push_back(value);
+      }
+      features.push_back({id, GetPriority(id), storage_.Keep(std::move(values))});
+    }
+    CapModelPipeline pipeline = {.pipelineId = key.id,
+                                 .features = storage_.Keep(std::move(features))};
+    u32 decodeId = key.id;
+    const bool isConverted = key.variant == kFrameRateConversion;
+    if (isConverted && classId_ != 58 && (key.id == 2 || key.id == 4)) {
+      decodeId = key.id == 2 ? 10 : 12;
+    }
+    const f32 megabytes = row.decodeMegabytes[decodeId];
+    if (megabytes != 0) {
+      pipeline.decodes = storage_.KeepOne(
+          CapModelDecode{key.id == 11 && classId_ != 58 ? 128u : 2u, megabytes * 1000000});
+    }
+    pipelines.push_back(pipeline);
+  }
+  return {.classId = classId_,
+          .classItems = classId_ == 58 ? storage_.Keep(MakeClassItems())
+                                       : std::span<const CapModelClassItem>(),
+          .hardware = storage_.KeepOne(MakeHardware(classId_)),
+          .pipelines = storage_.Keep(std::move(pipelines))};
+}
+
+struct BuiltInModel {
+  BuiltInModel() {
+    ModelBuilder builder(storage);
+    for (const ClassRow& row : kClasses) roots.push_back(builder.BuildClass(row));
+  }
+
+  CapModelStorage storage;
+  std::vector<CapModelRoot> roots;
+};
+
+}  // namespace
+
+const CapModelRoot* FindCapModel(u32 classId) {
+  static const BuiltInModel model;
+  const auto found = std::ranges::find(model.roots, classId, &CapModelRoot::classId);
+  return found != model.roots.end() ? &*found : nullptr;
+}
+
+}  // namespace roz

@@ -1,0 +1,61 @@
+#include "d3d11/processor/views.h"
+
+#include <new>
+
+#include "d3d11/processor/processor_enumerator.h"
+#include "d3d11/resource/dx11_resource.h"
+
+namespace roz {
+namespace {
+
+constexpr HResult kOk = 0, kInvalidArgument = HResult(0x80070057),
+                  kOutOfMemory = HResult(0x8007000E);
+
+template <typename View>
+HResult StoreView(const View& view, HostObject11* handle) {
+  handle->object = new (std::nothrow) View(view);
+  return handle->object != nullptr ? kOk : kOutOfMemory;
+}
+
+}  // namespace
+
+Dx11Resource* ProcessorOutputView::GetSurface() const {
+  return resource != nullptr ? resource->GetSubresource(mipSlice) : nullptr;
+}
+
+void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
+  constexpr u64 kSecond = 10'000'000;
+  view.start = view.end = 0;
+  if (view.enumerator == nullptr) return;
+  const HostRational11 rate = view.enumerator->content.outputRate;
+  if (rate.numerator == 0 || rate.denominator == 0) return;
+  u64 duration = rate.denominator * kSecond / rate.numerator;
+  if (isInterlaced) duration /= 2;
+  view.start = frame * duration;
+  view.end = view.start + duration;
+}
+
+HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
+                                      HostObject11* handle, u32) {
+  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  ProcessorInputView view;
+  view.resource = in->resource;
+  view.mipSlice = in->mipSlice;
+  view.arraySlice = in->arraySlice;
+  if (in->enumerator != nullptr) view.enumerator = in->enumerator->Get<Dx11VideoProcessorEnum>();
+  return StoreView(view, handle);
+}
+
+HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11* in,
+                                       HostObject11* handle, u32) {
+  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  return StoreView(ProcessorOutputView{in->resource, in->mipSlice, in->firstArraySlice}, handle);
+}
+
+HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11* in,
+                                     HostObject11* handle, u32) {
+  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  return StoreView(DecoderOutputView{in->resource, in->arraySlice, in->profile}, handle);
+}
+
+}  // namespace roz

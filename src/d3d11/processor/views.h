@@ -1,0 +1,46 @@
+#pragma once
+
+#include "platform/host/d3d11_video_ddi.h"
+
+namespace roz {
+
+class Dx11VideoProcessorEnum;
+class VideoDevice;
+
+// How the host names the surfaces of a Blt and of a decoder.
+struct ProcessorOutputView {
+  Dx11Resource* GetSurface() const;  // null when there is no such one
+
+  Dx11Resource* resource = nullptr;
+  u32 mipSlice = 0, arraySlice = 0;
+};
+
+struct ProcessorInputView : ProcessorOutputView {
+  const Dx11VideoProcessorEnum* enumerator = nullptr;
+  u64 start = 0, end = 0;  // of its presentation, in 100 ns
+};
+
+struct DecoderOutputView {
+  Dx11Resource* resource = nullptr;
+  u32 arraySlice = 0;
+  Guid profile;
+};
+
+// When the picture is shown, by the enumerator's output rate.
+void StampViewTime(ProcessorInputView&, u32 frame, bool isInterlaced);
+
+HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11*, HostObject11* view,
+                                      u32 runtimeHandle);
+HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11*, HostObject11* view,
+                                       u32 runtimeHandle);
+HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11*, HostObject11* view,
+                                     u32 runtimeHandle);
+
+template <typename View>
+void DestroyView(VideoDevice*, HostObject11* view) {
+  if (view == nullptr) return;
+  delete view->Get<View>();
+  view->object = nullptr;
+}
+
+}  // namespace roz

@@ -1,0 +1,23 @@
+#include "d3d11/processor/vp_blt_request.h"
+
+#include "core/device/video_device.h"
+#include "vp/legacy/k100_video_process.h"
+
+namespace roz {
+
+StreamBltRecord::StreamBltRecord() = default;
+
+StreamBltRecord::~StreamBltRecord() = default;
+
+void StreamBltRecord::Release(VideoDevice* device) {
+  for (auto& process : processes) {
+    if (process != nullptr) process->Release(device);
+    process.reset();
+  }
+  for (StreamBltView* const view : {&left, &right}) {
+    if (view->intermediate != nullptr) device->DestroyResource(view->intermediate);
+    view->intermediate = nullptr;
+  }
+}
+
+}  // namespace roz

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <span>
+
+#include "core/float_rect.h"
+#include "core/forward.h"
+#include "core/root_object.h"
+
+// Draws that mix pictures, most of them in place. All fail where the GPU lacks the operation.
+// Rectangles are in pixels of their surface.
+namespace roz {
+
+// --- An AYUV picture over a video
+
+struct OverlayPlacement {
+  FloatRect size;  // only its extent counts: the whole target's
+  FloatRect fromRect, toRect;
+};
+
+// Operation 25 or 26, the same one for both planes.
+Result RunOverlayBlendLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay,
+                           const OverlayPlacement&, u32 operation);
+Result RunOverlayBlendChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
+                             const OverlayPlacement&, u32 operation);
+Result RunShaderOp25OnPlanes(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma,
+                             SurfaceBase* overlay, const OverlayPlacement&);
+Result RunShaderOp27(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay, const FloatRect& toRect,
+                     const FloatRect& fromRect);
+
+// --- A picture with one before it
+
+// By how much they differ; 31 also keeps the result in `previous`. From `strength`, in steps of 8
+// bits, a difference counts as motion.
+Result RunShaderOp31(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                     f32 strength);
+Result RunShaderOp32(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                     f32 strength);
+
+// By a weight; the history follows.
+Result RunShaderOp48(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* history,
+                     f32 weight);
+
+// --- Others
+
+// A logo over a frame, into both fields' luma and the chroma.
+struct LogoTargets {
+  SurfaceBase *topLuma = nullptr, *bottomLuma = nullptr, *chroma = nullptr;
+};
+Result RunShaderOp86(VideoDevice*, const LogoTargets&, SurfaceBase* luma, SurfaceBase* chroma,
+                     SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
+                     const ColorConversionMatrix& toYuv, const FloatRect&);
+
+// Chroma through a lookup table: operation 30, 53 or 54.
+Result RunChromaLookup(VideoDevice*, SurfaceBase* to, SurfaceBase* chroma, SurfaceBase* lookup,
+                       SurfaceBase* luma, const FloatRect&, FloatPoint, u32 operation,
+                       const f32 (&parameters)[5]);
+
+}  // namespace roz

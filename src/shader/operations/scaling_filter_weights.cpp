@@ -1,0 +1,140 @@
+#include "shader/operations/scaling_filter_weights.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
+#include "gpu/surfaces/surface_base.h"
+
+namespace roz {
+
+namespace {
+
+constexpr i32 kSteps = 16;  // of the kernel in one texel
+
+// Coefficient of the cubic kernel: how far it overshoots.
+f32 GetOvershoot(f32 sharpness) { return -0.5f - sharpness * 0.1f; }
+
+// The cubic convolution kernel on the first texel from its centre, and on the second one.
+template <typename Float>
+Float CubicInside(Float a, Float x) {
+  return ((a + 2) * x - (a + 3)) * x * x + 1;
+}
+template <typename Float>
+Float CubicOutside(Float a, Float x) {
+  return ((x - 5) * a * x + 8 * a) * x - 4 * a;
+}
+
+f32 Sinc(f32 x) { return f32(std::sin(f64(x))) / x; }
+
+// The kernel at `step` / 16 texels from its centre.
+f32 SampleKernel(i32 step, f32 ratio, f32 sharpness) {
+  if (step >= 2 * kSteps) return 0;
+  if (ratio >= 1) {
+    const f32 x = f32(std::abs(step)) / kSteps, a = GetOvershoot(sharpness);
+    return x < 1 ? CubicInside(a, x) : CubicOutside(a, x);
+  }
+  constexpr f32 kPi = 3.1415927f, kWindow = 0.09817477f;  // pi / 32: two lobes
+  const f32 loss = sharpness * 0.01f;
+  if (step == 0) return 1 - loss;
+  const f32 position = f32(step), cutOff = ratio * kPi / kSteps, wide = cutOff / kSteps;
+  return (Sinc(position * cutOff) - Sinc(position * wide) * loss) * Sinc(position * kWindow);
+}
+
+// Sign and magnitude, with nine bits behind the point.
+u32 EncodeWeight(f32 weight) {
+  const u32 magnitude = TruncateTo<u32>(std::fabs(weight) * 512);
+  return (magnitude | (weight < 0 ? 0x400 : 0)) & 0x7FF;
+}
+
+struct WeightWord {
+  u32 second : 11, first : 11;
+  u32 pair : 1;  // of the four taps
+  u32 phase : 4;
+  u32 isVertical : 1;
+  u32 unused : 4;
+};
+
+u32* EncodeWeights(const f32 weights[kScalingPhases][4], bool isVertical, u32* words) {
+  for (u32 phase = 0; phase < kScalingPhases; ++phase) {
+    for (u32 pair = 0; pair < 2; ++pair) {
+      const f32* const taps = weights[phase] + 2 * pair;
+      const WeightWord word = {.second = EncodeWeight(taps[1]),
+                               .first = EncodeWeight(taps[0]),
+                               .pair = pair,
+                               .phase = phase,
+                               .isVertical = isVertical};
+      *words++ = std::bit_cast<u32>(word);
+    }
+  }
+  return words;
+}
+
+}  // namespace
+
+void ComputeScalingFilterTaps(f32 ratio, f32 sharpness, f32 weights[kScalingPhases][4]) {
+  for (i32 phase = 0; phase < i32(kScalingPhases); ++phase) {
+    f32* const taps = weights[phase];
+    f32 sum = 0;
+    for (i32 tap = 0; tap < 4; ++tap) {
+      taps[tap] = SampleKernel((tap - 1) * kSteps - phase, ratio, sharpness);
+      sum += taps[tap];
+    }
+    const f32 scale = 1 / sum;
+    for (i32 tap = 0; tap < 4; ++tap) taps[tap] *= scale;
+  }
+}
+
+std::span<const u32> ScalingFilterState::GetWords(const FloatRect& toRect,
+                                                  const FloatRect& fromRect) {
+  const f32 toWidth = toRect.right - toRect.left, toHeight = toRect.bottom - toRect.top;
+  const f32 fromWidth = fromRect.right - fromRect.left, fromHeight = fromRect.bottom - fromRect.top;
+  if (toWidth == 0 || toHeight == 0 || fromWidth == 0 || fromHeight == 0) return {};
+
+  const f32 ratioX = toWidth / fromWidth, ratioY = toHeight / fromHeight;
+  if (ratioX != ratioX_ || ratioY != ratioY_) {
+    f32 weights[kScalingPhases][4];
+    ComputeScalingFilterTaps(ratioX, kScalingSharpness, weights);
+    u32* const second = EncodeWeights(weights, false, words_);
+    ComputeScalingFilterTaps(ratioY, kScalingSharpness, weights);
+    EncodeWeights(weights, true, second);
+    ratioX_ = ratioX;
+    ratioY_ = ratioY;
+  }
+  return words_;
+}
+
+void ComputeCubicFilterWeights(f32 weights[4 * kCubicPhases], f32 sharpness) {
+  const f64 a = GetOvershoot(sharpness);
+  for (u32 phase = 0; phase < kCubicPhases; ++phase) {
+    const f64 t = f64(phase) / kCubicPhases;
+    const f64 taps[] = {CubicOutside(a, 1 + t), CubicInside(a, t), CubicInside(a, 1 - t),
+                        CubicOutside(a, 2 - t)};
+    const f64 sum = taps[0] + taps[1] + taps[2] + taps[3];
+    for (const f64 tap : taps) *weights++ = f32(tap / sum);
+  }
+}
+
+Result CreateCubicWeightTexture(VideoDevice* device, VideoResource** out) {
+  constexpr u32 kRows = 2;
+  f32 weights[4 * kCubicPhases];
+  Result result = device->CreateResource(out, std::size(weights), kRows, ResourceFormat::XRGB8888,
+                                         {.heapType = 5, .flags = kCreateHeapGiven});
+  if (result != kResultOk) return result;
+  result = (*out)->Lock(device, 0);
+  if (result != kResultOk) return result;
+
+  ComputeCubicFilterWeights(weights, kScalingSharpness);
+  const SurfaceBase& table = *(*out)->GetPlaneSet(kFrame)->GetPlane(0);
+  for (u32 row = 0; row < kRows; ++row) {
+    std::memcpy(table.cpuAddress + row * table.GetPitchInFormat(SurfaceFormat::R8), weights,
+                sizeof(weights));
+  }
+  (*out)->Unlock(device);
+  return kResultOk;
+}
+
+}  // namespace roz

@@ -1,0 +1,54 @@
+#include "vp/legacy/passes/surface_draws.h"
+
+#include "shader/operations/quad_mapping.h"
+#include "shader/operations/shader_draw.h"
+
+namespace roz {
+
+using enum SurfaceFormat;
+
+Result SharedShaderPassA(VideoDevice* device, SurfaceBase* surface, const FloatRect& rect,
+                         SurfaceFormat format, u32 color) {
+  const auto getChannel = [&](u32 index) { return f32(color >> 8 * index & 0xFF) / 255; };
+  return RunShaderDraw(device, {.operation = 45,
+                                .pixelConstants = Registers{Register(
+                                    0, getChannel(0), getChannel(1), getChannel(2), getChannel(3))},
+                                .targets = ColorTargets{{surface, format}},
+                                .positionRect = surface->ScaleRectToPlane(rect, format)});
+}
+
+Result SharedShaderPassB(VideoDevice* device, SurfaceBase* frame, SurfaceBase* first,
+                         SurfaceBase* second, const FloatRect& toRect, const FloatRect& fromRect) {
+  FloatRect texels = first->ScaleRectToPlane(fromRect, RGBA8);
+  texels.top /= 2;
+  texels.bottom /= 2;
+  return RunShaderDraw(
+      device, {.operation = 44,
+               .textures = TextureInputs{{first, {.format = RGBA8}}, {second, {.format = RGBA8}}},
+               .targets = ColorTargets{{frame, RGBA8, kNumberUnorm}},
+               .textureRect = &texels,
+               .positionRect = frame->ScaleRectToPlane(toRect, RGBA8),
+               .width = first->GetWidthInFormat(RGBA8),
+               .height = first->height});
+}
+
+Result SinglePassShader::Render(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                const FloatRect& rect, FloatPoint point, f32 strength) {
+  const ElementMapping mapping = MapInElements(*to, *from, rect, point);
+  const f32 x = 1.0f / f32(mapping.width), y = 1.0f / f32(mapping.height);
+  return RunShaderDraw(
+      device,
+      {.operation = 24,
+       .usageBits = {20, -1},
+       .textures = TextureInputs{{from, {.format = RGBA8, .channels = {2, 1, 0, 3}}}},
+       .pixelConstants = Registers{FilledRegister(0, 10.0f / 255), Register(1, strength * 0.25f),
+                                   FilledRegister(2, 25.0f / 255)},
+       .targets = ColorTargets{{to, RGBA8, kNumberUnorm, 1}},
+       .textureRect = &mapping.texels,
+       .positionRect = mapping.position,
+       .width = mapping.width,
+       .height = mapping.height,
+       .vertexEntries = Registers{Register(4, -x, x, -y, y)}});
+}
+
+}  // namespace roz

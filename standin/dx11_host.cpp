@@ -1,0 +1,425 @@
+#include "standin/dx11_host.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace roz {
+namespace {
+
+constexpr u32 kCommandWords = 64 * 1024;
+
+Dx11Host* current = nullptr;  // the host of the one device handle
+
+PixelKind GetPixelKind(u32 dxgiFormat) {
+  switch (dxgiFormat) {
+    case 2:
+      return PixelKind::Bytes16;
+    case 10:
+    case 15:
+    case 16:
+    case 17:
+    case 18:
+      return PixelKind::Bytes8;
+    case 49:
+    case 107:
+      return PixelKind::Bytes2;
+    case 0:
+    case 61:
+      return PixelKind::Bytes1;
+    case 103:
+    case 106:
+      return PixelKind::Nv12;
+    case 104:
+      return PixelKind::P010;
+    default:
+      return PixelKind::Bytes4;
+  }
+}
+
+HostRectangle ToRectangle(const HostBox11& box) {
+  return {f32(box.left), f32(box.top), f32(box.right), f32(box.bottom)};
+}
+
+u32 GetEngineKind(u32 node) {
+  switch (node) {
+    case 2:
+    case 19:
+    case 38:
+      return kEngineDecoder;
+    case 13:
+    case 24:
+    case 30:
+      return kEngineDecoderNew;
+    case 9:
+    case 23:
+      return kEngineMjpeg;
+    case 5:
+      return kEngineKex;
+    case 11:
+    case 20:
+      return kEngineHevcEncode0;
+    case 15:
+    case 25:
+      return kEngineXep0;
+    case 18:
+      return kEngineEncodeCommand;
+    default:
+      return kEngineMain;
+  }
+}
+
+// 0x80FF4000 arrives as four fractions.
+u32 PackColor(const f32 color[4]) {
+  const auto toByte = [](f32 value) { return u32(value * 255 + 0.5f) & 0xFF; };
+  return toByte(color[3]) << 24 | toByte(color[0]) << 16 | toByte(color[1]) << 8 | toByte(color[2]);
+}
+
+// Input and output of a request lie one behind the other. The input begins with its size, which
+// some requests count without the word itself.
+u32 GetInputBytes(u32 code, const u8* input, u32 bytes) {
+  constexpr u32 kGeneralRequest = 0x03000000, kSurfacePlacement = 0x01003703;
+  constexpr u32 kOpenEngineUse = 0x03004D03;  // has no input
+  if (code == kOpenEngineUse || bytes < sizeof(u32)) return 0;
+  u32 size;
+  std::memcpy(&size, input, sizeof(size));
+  if (code == kGeneralRequest || code == kSurfacePlacement) size += sizeof(u32);
+  return std::min(size, bytes);
+}
+
+}  // namespace
+
+Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant) : adapter(variant), create_(create) {
+  current = this;
+  contexts_[kMainContext] = {};
+  arguments.size = sizeof(arguments);
+  arguments.hostDevice = kDeviceHandle;
+  arguments.hostContext = kMainContext;
+  arguments.callbackBytes = sizeof(u32) + sizeof(HostCallbacks11);
+  FillCallbacks();
+}
+
+Dx11Host::~Dx11Host() {
+  DestroyDevice();
+  current = nullptr;
+}
+
+Dx11Host& Dx11Host::Get(HostDevice11) { return *current; }
+
+bool Dx11Host::Fails() {
+  ++callCount;
+  return failCall != 0 && callCount == failCall;
+}
+
+bool Dx11Host::CreateDevice() {
+  arguments.creationArguments = adapter.creationArguments.data();
+  arguments.adapterInformation = adapter.adapterInformation.data();
+  functions = {.size = sizeof(functions)};
+  const bool isCreated = create_(&arguments, &functions) == 0;
+  device = isCreated ? static_cast<VideoDevice*>(functions.device) : nullptr;
+  return isCreated;
+}
+
+void Dx11Host::DestroyDevice() {
+  std::vector<Dx11Resource*> ours;
+  for (const auto& [handle, resource] : resources_) {
+    if (resource.isOurs) ours.push_back(resource.wrapper);
+  }
+  for (Dx11Resource* const resource : ours) DestroyResource(resource);
+  if (device != nullptr) CallDevice(0);
+  device = nullptr;
+}
+
+u32 Dx11Host::CountObjects() const {
+  return u32(resources_.size() + allocations_.size() + contexts_.size() - 1) + syncObjects_ +
+         engineIds_;
+}
+
+// --- Resources
+
+// Lets the library make its object and tells it where the host has put each slice.
+u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
+  const u32 handle = nextHandle_++;
+  ResourceDescription11 description = wanted;
+  description.hostResource = handle;
+  description.placement.count = 1;
+  description.placement.segments[0] = 1;
+  ResourceCreated11 created;
+  if (functions.device == nullptr || CallDevice(1, &description, &created) != 0) return 0;
+
+  Resource& resource = resources_[handle];
+  resource.wrapper = created.resource;
+  for (u32 slice = 0; slice < std::max(description.arraySize, 1u); ++slice) {
+    HostPicture picture(GetPixelKind(description.dxgiFormat), description.width,
+                        description.height);
+    picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u));
+    resource.slices.push_back(picture);
+
+    const SubresourceDescription11 opened = {.resource = created.resource,
+                                             .subResource = slice,
+                                             .width = description.width,
+                                             .height = description.height,
+                                             .swizzleModes = 1};
+    SubresourceOpened11 answer;
+    const AllocationDescription11 allocation = {.resource = created.resource,
+                                                .subResource = slice,
+                                                .allocation = handle,
+                                                .gpuAddressLow = u32(picture.gpuAddress),
+                                                .gpuAddressHigh = u32(picture.gpuAddress >> 32),
+                                                .pitch = picture.pitch,
+                                                .bytes = picture.GetBytes(),
+                                                .rows = picture.planes[0].height,
+                                                .count = 1};
+    if (CallDevice(3, &opened, &answer) != 0 || CallDevice(5, &allocation) != 0) {
+      RemoveResource(handle);
+      return 0;
+    }
+  }
+  return handle;
+}
+
+void Dx11Host::RemoveResource(u32 handle) {
+  const auto found = resources_.find(handle);
+  if (found == resources_.end()) return;
+  const Resource resource = found->second;
+  CallDevice(2, resource.wrapper);
+  for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);
+  resources_.erase(handle);
+}
+
+Dx11Resource* Dx11Host::CreateResource(u32 dxgiFormat, u32 width, u32 height,
+                                       const ResourceDescription11& more) {
+  ResourceDescription11 description = more;
+  description.dxgiFormat = dxgiFormat;
+  description.width = width;
+  description.height = height;
+  const u32 handle = AddResource(description);
+  if (handle == 0) return nullptr;
+  resources_[handle].isOurs = true;
+  return resources_[handle].wrapper;
+}
+
+void Dx11Host::DestroyResource(Dx11Resource* wrapper) {
+  for (const auto& [handle, resource] : resources_) {
+    if (resource.wrapper != wrapper) continue;
+    RemoveResource(handle);
+    return;
+  }
+}
+
+const HostPicture& Dx11Host::GetPicture(const Dx11Resource* wrapper, u32 slice) const {
+  static const HostPicture kNone;
+  for (const auto& [handle, resource] : resources_) {
+    if (resource.wrapper == wrapper) return resource.slices.at(slice);
+  }
+  return kNone;
+}
+
+u8* Dx11Host::GetPixels(const Dx11Resource* wrapper, u32 slice) {
+  const HostPicture& picture = GetPicture(wrapper, slice);
+  return memory.At(picture.gpuAddress, picture.GetBytes());
+}
+
+const HostPicture* Dx11Host::FindPicture(u32 handle, u32 slice) const {
+  const auto found = resources_.find(handle);
+  if (found == resources_.end() || slice >= found->second.slices.size()) return nullptr;
+  return &found->second.slices[slice];
+}
+
+void Dx11Host::NoteAccess(const HostAccessBlock11& block, bool begins) {
+  openAccessCount += begins ? 1 : -1;
+  accesses.push_back({begins, block.node, {block.records, block.records + block.count}});
+}
+
+// --- What the library calls
+
+void Dx11Host::FillCallbacks() {
+  HostCallbacks11& callbacks = arguments.callbacks;
+  callbacks.escape = [](HostDevice11 hd, const HostEscapeDescriptor11* block) -> u32 {
+    Dx11Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    auto& header = *static_cast<HostEscapeHeader11*>(block->buffer);
+    u8* const in = static_cast<u8*>(block->buffer) + sizeof(header);
+    const u32 bytes = block->bufferBytes - sizeof(header);
+    const u32 inBytes = GetInputBytes(header.code, in, bytes);
+    header.status = host.driver.Call(header.code, inBytes, in, bytes - inBytes, in + inBytes);
+    return 0;
+  };
+  const void* const unused = reinterpret_cast<const void*>(+[] {});
+  callbacks.unused1 = callbacks.unused3 = callbacks.unused4 = unused;
+  callbacks.unused7 = callbacks.unused8 = unused;
+  callbacks.queryState = [](HostDevice11, HostWords<64>*) -> u32 { return 0; };
+  FillResourceCallbacks(callbacks);
+  FillContextCallbacks(callbacks);
+}
+
+void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
+  callbacks.createAllocation = [](HostDevice11 hd, const HostAllocationCreate11* in,
+                                  HostAllocationAnswer11* out) -> u32 {
+    constexpr u32 kUnitBytes = 4'096'000;
+    Dx11Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    const u64 address = host.memory.Allocate(u64(in->units) * kUnitBytes);
+    out->allocation = host.nextHandle_++;
+    out->gpuAddressLow = u32(address);
+    out->gpuAddressHigh = u32(address >> 32);
+    host.allocations_[out->allocation] = address;
+    return 0;
+  };
+  callbacks.destroyAllocation = [](HostDevice11 hd, const HostAllocationDestroy11* block) -> u32 {
+    Dx11Host& host = Get(hd);
+    const auto found = host.allocations_.find(block->allocation);
+    if (found == host.allocations_.end()) return 1;
+    host.memory.Free(found->second);
+    host.allocations_.erase(found);
+    return 0;
+  };
+  callbacks.mapGpuAddresses = [](HostDevice11 hd, const HostAddressMapping11*) -> u32 {
+    return Get(hd).Fails();
+  };
+
+  callbacks.createResource = [](HostDevice11 hd, const HostResourceRequest11* in,
+                                HostResourceAnswer11* out) -> u32 {
+    Dx11Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    const u32 handle = host.AddResource({.width = in->width,
+                                         .height = in->height,
+                                         .dxgiFormat = in->dxgiFormat,
+                                         .placement = in->placement});
+    if (handle == 0) return 1;
+    ++host.createCount;
+    out->resource = host.resources_[handle].wrapper;
+    out->isCpuReadable = host.isMemoryReadable;
+    out->bytes = host.resources_[handle].slices[0].GetBytes();
+    return 0;
+  };
+  callbacks.destroyResource = [](HostDevice11 hd, u32 resource) -> u32 {
+    Get(hd).RemoveResource(resource);
+    return 0;
+  };
+  callbacks.lock = [](HostDevice11 hd, const HostLock11* block, LockAnswer11* out) -> u32 {
+    constexpr u32 kNoWait = 4;
+    Dx11Host& host = Get(hd);
+    const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
+    const bool isBusy = host.locksAreBusy && (block->flags & kNoWait) != 0;
+    if (host.Fails() || isBusy || picture == nullptr) return 1;
+    *out = {host.memory.At(picture->gpuAddress, picture->GetBytes()), picture->pitch};
+    return 0;
+  };
+  callbacks.unlock = [](HostDevice11, const HostUnlock11*) -> u32 { return 0; };
+
+  callbacks.copy = [](HostDevice11 hd, const HostCopy11* block) -> u32 {
+    Dx11Host& host = Get(hd);
+    const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
+    const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
+    if (host.Fails() || to == nullptr || from == nullptr) return 1;
+    return !CopyPicture(host.memory, *to, ToRectangle(*block->toBox), *from,
+                        ToRectangle(*block->fromBox));
+  };
+  callbacks.fill = [](HostDevice11 hd, const HostFill11* block) -> u32 {
+    Dx11Host& host = Get(hd);
+    const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
+    if (host.Fails() || picture == nullptr) return 1;
+    const u32 color = PackColor(block->color);
+    const u64 packed[3] = {color};
+    const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
+    FillPicture(host.memory, *picture, ToRectangle(*block->box),
+                picture->planeCount == 1 ? packed : planar);
+    return 0;
+  };
+  callbacks.filteredCopy = [](HostDevice11 hd, u32, const HostFilteredCopy11*) -> u32 {
+    ++Get(hd).filteredCopyCount;
+    return Get(hd).Fails();
+  };
+  callbacks.beginAccess = [](HostDevice11 hd, const HostAccessBlock11* block) -> u32 {
+    if (Get(hd).Fails()) return 1;
+    Get(hd).NoteAccess(*block, true);
+    return 0;
+  };
+  callbacks.endAccess = [](HostDevice11 hd, const HostAccessBlock11* block) -> u32 {
+    Get(hd).NoteAccess(*block, false);
+    return 0;
+  };
+}
+
+void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
+  callbacks.createContext = [](HostDevice11 hd, const HostContextCreate11* in,
+                               HostHandleBlock11* out) -> u32 {
+    Dx11Host& host = Get(hd);
+    if (host.Fails()) return 1;
+    out->handle = host.nextHandle_++;
+    host.contexts_[out->handle].node = in->node;
+    return 0;
+  };
+  callbacks.destroyContext = [](HostDevice11 hd, const HostHandleBlock11* block) -> u32 {
+    Dx11Host& host = Get(hd);
+    host.memory.Free(host.contexts_[block->handle].space);
+    host.contexts_.erase(block->handle);
+    return 0;
+  };
+
+  callbacks.acquireSpace = [](HostDevice11 hd, u32 context, u32 words, u32) -> u32 {
+    constexpr u32 kIsNew = 1;
+    Dx11Host& host = Get(hd);
+    Context& owner = host.contexts_[context];
+    if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
+    owner.usedWords = 0;
+    return kIsNew;
+  };
+  callbacks.mapSpace = [](HostDevice11 hd, u32 context, u32 words) -> u32* {
+    Dx11Host& host = Get(hd);
+    if (host.Fails() || words > kCommandWords) return nullptr;
+    return reinterpret_cast<u32*>(
+        host.memory.At(host.contexts_[context].space, kCommandWords * sizeof(u32)));
+  };
+  callbacks.querySpace = [](HostDevice11 hd, const HostSpaceQuery11* in,
+                            HostSpaceAnswer11* out) -> u32 {
+    const u64 space = Get(hd).contexts_[in->hostContext].space;
+    out->start = Get(hd).memory.At(space);
+    out->gpuAddressLow = u32(space);
+    out->gpuAddressHigh = u32(space >> 32);
+    return 0;
+  };
+  callbacks.commit = [](HostDevice11 hd, u32 context, u32 words) -> u32 {
+    Dx11Host& host = Get(hd);
+    Context& owner = host.contexts_[context];
+    const u32* const first =
+        reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
+        owner.usedWords;
+    owner.usedWords += words;
+    if (host.keepsSubmissions) host.submissions.push_back({owner.node, {first, first + words}});
+    host.gpu.Run(GetEngineKind(owner.node), {first, words});
+    return 0;
+  };
+  callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {
+    Get(hd).contexts_[context].usedWords = 0;
+    return 0;
+  };
+  callbacks.addPatch = [](HostDevice11, const HostPatch11*) -> u32 { return 0; };
+  callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };
+  callbacks.setPendingEntries = [](HostDevice11, const HostPendingEntries11*) -> u32 { return 0; };
+
+  // Work has run when its commit returns, so that every wait is over at once.
+  callbacks.createSync = [](HostDevice11 hd, HostSyncCreate11* block) -> u32 {
+    if (Get(hd).Fails()) return 1;
+    block->handle = ++Get(hd).syncObjects_;
+    return 0;
+  };
+  callbacks.signalSync = [](HostDevice11, const HostSyncSignal11*) -> u32 { return 0; };
+  callbacks.waitSync = [](HostDevice11, const HostSyncWait11*) -> u32 { return 0; };
+  callbacks.destroySync = [](HostDevice11 hd, u32) -> u32 {
+    --Get(hd).syncObjects_;
+    return 0;
+  };
+  callbacks.registerEngineId = [](HostDevice11 hd, const HostEngineId11*,
+                                  HostHandleBlock11* out) -> u32 {
+    if (Get(hd).Fails()) return 1;
+    out->handle = ++Get(hd).engineIds_;
+    return 0;
+  };
+  callbacks.releaseEngineId = [](HostDevice11 hd, const HostHandleBlock11*) -> u32 {
+    --Get(hd).engineIds_;
+    return 0;
+  };
+}
+
+}  // namespace roz

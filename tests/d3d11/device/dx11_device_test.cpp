@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "d3d11/device/device_creation.h"
+#include "platform/os_machine.h"
+#include "standin/dx11_host.h"
+
+namespace roz {
+namespace {
+
+class Dx11Device : public testing::Test {
+ protected:
+  void SetUp() override { GetMachine().registry[kAdapterRegistryPath] = {}; }
+};
+
+TEST_F(Dx11Device, EveryVariantIsCreatedAndLeavesNothing) {
+  for (u32 variant = 0; variant <= u32(GpuVariant::k146); ++variant) {
+    Dx11Host host(RozDxxCreateDevice, GpuVariant(variant));
+    EXPECT_TRUE(host.CreateDevice()) << variant;
+    host.DestroyDevice();
+    EXPECT_EQ(host.CountObjects(), 0u) << variant;
+  }
+}
+
+TEST_F(Dx11Device, EachRefusedCallLeavesNothing) {
+  for (u32 call = 1;; ++call) {
+    Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+    host.failCall = call;
+    host.CreateDevice();
+    const bool wasLast = host.callCount < call;
+    host.DestroyDevice();
+    EXPECT_EQ(host.CountObjects(), 0u) << "call " << call;
+    if (wasLast) break;
+  }
+}
+
+}  // namespace
+}  // namespace roz

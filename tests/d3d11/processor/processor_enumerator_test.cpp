@@ -1,0 +1,95 @@
+#include "d3d11/processor/processor_enumerator.h"
+
+#include "d3d11/processor/color_space_keys.h"
+#include "d3d11/processor/views.h"
+#include "processor_fixture.h"
+
+namespace roz {
+namespace {
+
+TEST_F(ProcessorTest, AnswersRatesAndRanges) {
+  CreateEnumerator();
+  RateConversionCaps11 caps = {};
+  host.CallVideo(19, &enumerator, 1u, &caps);
+  EXPECT_EQ(caps.futureFrames, 3u);
+  EXPECT_EQ(caps.customRateCount, 1u);
+  CustomRate11 rate = {};
+  host.CallVideo(20, &enumerator, 1u, 0u, &rate);
+  EXPECT_EQ(rate.rate.numerator, 5u);
+  EXPECT_EQ(rate.inputFrames, 2u);
+
+  constexpr FilterRange11 kRanges[] = {{-1000, 1000, 0, 0.1f},
+                                       {0, 200, 100, 0.01f},
+                                       {-180, 180, 0, 1},
+                                       {0, 300, 100, 0.01f},
+                                       {7, 7, 7, 7}};
+  for (u32 filter = 0; filter < std::size(kRanges); ++filter) {
+    SCOPED_TRACE(filter);
+    FilterRange11 range = {7, 7, 7, 7};
+    host.CallVideo(21, &enumerator, filter, &range);
+    EXPECT_EQ(range.minimum, kRanges[filter].minimum);
+    EXPECT_EQ(range.maximum, kRanges[filter].maximum);
+    EXPECT_EQ(range.defaultValue, kRanges[filter].defaultValue);
+    EXPECT_EQ(range.multiplier, kRanges[filter].multiplier);
+  }
+  ProcessorCaps11 processorCaps = {};
+  host.CallVideo(18, &enumerator, &processorCaps);
+  EXPECT_EQ(processorCaps.filterCaps, 15u);
+  EXPECT_EQ(processorCaps.featureCaps, 0xE2u);
+  EXPECT_EQ(processorCaps.maxInputStreams, 16u);
+}
+
+TEST_F(ProcessorTest, ChecksConversionsOfFormatsAndSpaces) {
+  struct Case {
+    u32 from, fromSpace, to, toSpace, expected;
+  };
+  constexpr Case kCases[] = {
+      {kDxgiP010, 13, kDxgiBgra8, 0, 1},    {kDxgiYuy2, 9, kDxgiYuy2, 9, 0},
+      {kDxgiP010, 18, kDxgiP010, 13, 0},    {kDxgiNv12, 9, kDxgiBgra8, 0, 1},
+      {kDxgiNv12, 9, kDxgiP010, 9, 0},      {kDxgiBgra8, 0, kDxgiNv12, 9, 1},
+      {kDxgiBgra8, 0, kDxgiBgra8, 0, 0},    {kDxgiRgba16F, 1, kDxgiNv12, 9, 1},
+      {kDxgiRgb10A2, 0, kDxgiNv12, 9, 0},   {kDxgiRgb10A2, 12, kDxgiP010, 13, 1},
+      {kDxgiP010, 13, kDxgiRgb10A2, 0, 1},  {kDxgi420Opaque, 5, kDxgiNv12, 5, 1},
+      {kDxgiNv12, 5, kDxgi420Opaque, 5, 0}, {kDxgiNv12, 64, kDxgiNv12, 9, 0},
+  };
+  CreateEnumerator();
+  void* const check = host.functions.laterFunctionsA[2];
+  for (const Case& test : kCases) {
+    FormatConversion11 conversion = {test.from, test.fromSpace, test.to, test.toSpace, 7};
+    host.Call(check, &enumerator, &conversion);
+    EXPECT_EQ(conversion.isSupported, test.expected) << test.from << " to " << test.to;
+  }
+  Set(kSetting_EnableHLGSupport, 1);
+  FormatConversion11 hlg = {kDxgiP010, 18, kDxgiP010, 13, 0};
+  host.Call(check, &enumerator, &hlg);
+  EXPECT_EQ(hlg.isSupported, 1u);
+}
+
+TEST_F(ProcessorTest, StampsViewsByTheOutputRate) {
+  CreateEnumerator();
+  ProcessorInputView view;
+  view.enumerator = enumerator.Get<Dx11VideoProcessorEnum>();
+  StampViewTime(view, 10, false);
+  EXPECT_EQ(view.start, 1'668'330u);
+  EXPECT_EQ(view.end, 1'835'163u);
+  StampViewTime(view, 10, true);
+  EXPECT_EQ(view.end, 917'576u);
+}
+
+TEST(ColorSpaces, ArePairedAsTheComposerKnowsThem) {
+  u32 pairCount = 0;
+  for (u32 from = 0; from < 64; ++from) {
+    for (u32 to = 0; to < 64; ++to) pairCount += DescribeColorSpaces(from, to).input.applies;
+  }
+  EXPECT_EQ(pairCount, 194u) << "two of the 196 are written twice";
+
+  const ColorSpacePair older = DescribeColorSpaces(2, 8), newer = DescribeColorSpaces(13, 8);
+  EXPECT_EQ(older.input.colorSpace, 0u);
+  EXPECT_EQ(older.output.range, 1u);
+  EXPECT_EQ(newer.input.colorSpace, 3u);
+  EXPECT_EQ(newer.input.transfer, u32(kTransferSt2084));
+  EXPECT_EQ(newer.output.colorSpace, 1u);
+}
+
+}  // namespace
+}  // namespace roz
