@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <span>
 
 namespace roz {
 
@@ -34,57 +35,60 @@ struct SupportedFormat {
   ResourceFormat resourceFormat;
 };
 
-struct FormatGroup {
-  u32 order;
+// The data types that images in such a resource can have.
+struct ResourceTypes {
   ResourceFormat resourceFormat;
   u32 dataTypes[5];  // 0: no more
 };
 
-// clang-format off
-#define KNV_ONE_CHANNEL(order)                                                             \
-  {order, ResourceFormat::X8, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},             \
-  {order, ResourceFormat::XX88, {kKnvUnorm16, kKnvSnorm16, kKnvSint16, kKnvUint16}},       \
-  {order, ResourceFormat::XRGB8888, {kKnvSint32, kKnvUint32, kKnvFloat}}
-#define KNV_GREY(order)                                      \
-  {order, ResourceFormat::X8, {kKnvUnorm8, kKnvSnorm8}},     \
-  {order, ResourceFormat::XX88, {kKnvUnorm16, kKnvSnorm16}}, \
-  {order, ResourceFormat::XRGB8888, {kKnvFloat}}
-#define KNV_TWO_CHANNELS(order)                                                            \
-  {order, ResourceFormat::XX88, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},           \
-  {order, ResourceFormat::XRGB8888, {kKnvUnorm16, kKnvSnorm16, kKnvSint16, kKnvUint16}},   \
-  {order, ResourceFormat::R32G32, {kKnvSint32, kKnvUint32, kKnvFloat}}
+constexpr ResourceTypes kOneChannel[] = {
+    {ResourceFormat::X8, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
+    {ResourceFormat::XX88, {kKnvUnorm16, kKnvSnorm16, kKnvSint16, kKnvUint16}},
+    {ResourceFormat::XRGB8888, {kKnvSint32, kKnvUint32, kKnvFloat}}};
+constexpr ResourceTypes kGrey[] = {{ResourceFormat::X8, {kKnvUnorm8, kKnvSnorm8}},
+                                   {ResourceFormat::XX88, {kKnvUnorm16, kKnvSnorm16}},
+                                   {ResourceFormat::XRGB8888, {kKnvFloat}}};
+constexpr ResourceTypes kTwoChannels[] = {
+    {ResourceFormat::XX88, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
+    {ResourceFormat::XRGB8888, {kKnvUnorm16, kKnvSnorm16, kKnvSint16, kKnvUint16}},
+    {ResourceFormat::R32G32, {kKnvSint32, kKnvUint32, kKnvFloat}}};
+constexpr ResourceTypes kThreeChannels[] = {{ResourceFormat::RGB2101010, {kKnvUnorm101010}}};
+constexpr ResourceTypes kFourChannels[] = {
+    {ResourceFormat::ABGR8888, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
+    {ResourceFormat::X32B32G32R32F, {kKnvSint32, kKnvUint32, kKnvFloat}},
+    // Applications have always seen kKnvSint16 twice here.
+    {ResourceFormat::R16G16B16A16F, {kKnvUnorm16, kKnvSint16, kKnvUint16, kKnvSint16, kKnvHalf}}};
+constexpr ResourceTypes kDisplayColors[] = {
+    {ResourceFormat::ARGB8888, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}}};
+constexpr ResourceTypes kNv12[] = {{ResourceFormat::NV12, {kKnvUint8, kKnvUnorm8}}};
+constexpr ResourceTypes kP010[] = {{ResourceFormat::P010, {kKnvUint16, kKnvUnorm16}}};
+constexpr ResourceTypes kYuy2[] = {{ResourceFormat::YUY2, {kKnvUint8, kKnvUnorm8}}};
 
-constexpr FormatGroup kFormatGroups[] = {
-    {kKnvOrderNv12, ResourceFormat::NV12, {kKnvUint8, kKnvUnorm8}},
-    {kKnvOrderP010, ResourceFormat::P010, {kKnvUint16, kKnvUnorm16}},
-    {kKnvOrderYuy2, ResourceFormat::YUY2, {kKnvUint8, kKnvUnorm8}},
-    KNV_ONE_CHANNEL(kKnvOrderR),
-    KNV_ONE_CHANNEL(kKnvOrderRx),
-    KNV_ONE_CHANNEL(kKnvOrderA),
-    KNV_GREY(kKnvOrderIntensity),
-    KNV_GREY(kKnvOrderLuminance),
-    KNV_TWO_CHANNELS(kKnvOrderRG),
-    KNV_TWO_CHANNELS(kKnvOrderRGx),
-    KNV_TWO_CHANNELS(kKnvOrderRA),
-    {kKnvOrderRGB, ResourceFormat::RGB2101010, {kKnvUnorm101010}},
-    {kKnvOrderRGBx, ResourceFormat::RGB2101010, {kKnvUnorm101010}},
-    {kKnvOrderRGBA, ResourceFormat::ABGR8888, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
-    {kKnvOrderRGBA, ResourceFormat::X32B32G32R32F, {kKnvSint32, kKnvUint32, kKnvFloat}},
-    {kKnvOrderRGBA, ResourceFormat::R16G16B16A16F,
-     {kKnvUnorm16, kKnvSint16, kKnvUint16, kKnvSint16, kKnvHalf}},  // twice kKnvSint16
-    {kKnvOrderBGRA, ResourceFormat::ARGB8888, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
-    {kKnvOrderARGB, ResourceFormat::ARGB8888, {kKnvUnorm8, kKnvSnorm8, kKnvSint8, kKnvUint8}},
+// In the order in which applications see them.
+struct OrderTypes {
+  u32 order;
+  std::span<const ResourceTypes> resources;
 };
-// clang-format on
+
+constexpr OrderTypes kOrders[] = {{kKnvOrderNv12, kNv12},          {kKnvOrderP010, kP010},
+                                  {kKnvOrderYuy2, kYuy2},          {kKnvOrderR, kOneChannel},
+                                  {kKnvOrderRx, kOneChannel},      {kKnvOrderA, kOneChannel},
+                                  {kKnvOrderIntensity, kGrey},     {kKnvOrderLuminance, kGrey},
+                                  {kKnvOrderRG, kTwoChannels},     {kKnvOrderRGx, kTwoChannels},
+                                  {kKnvOrderRA, kTwoChannels},     {kKnvOrderRGB, kThreeChannels},
+                                  {kKnvOrderRGBx, kThreeChannels}, {kKnvOrderRGBA, kFourChannels},
+                                  {kKnvOrderBGRA, kDisplayColors}, {kKnvOrderARGB, kDisplayColors}};
 
 constexpr u32 kSupportedCount = 104;
 
 constexpr auto kSupportedFormats = [] {
   std::array<SupportedFormat, kSupportedCount> formats = {};
   u32 count = 0;
-  for (const FormatGroup& group : kFormatGroups) {
-    for (const u32 type : group.dataTypes) {
-      if (type != 0) formats[count++] = {{group.order, type}, group.resourceFormat};
+  for (const OrderTypes& order : kOrders) {
+    for (const ResourceTypes& resource : order.resources) {
+      for (const u32 type : resource.dataTypes) {
+        if (type != 0) formats[count++] = {{order.order, type}, resource.resourceFormat};
+      }
     }
   }
   return formats;
@@ -116,27 +120,30 @@ constexpr u32 kTypes16 = Bits({kKnvUnorm16, kKnvSnorm16, kKnvUint16, kKnvSint16}
 constexpr u32 kTypes32 = Bits({kKnvUint32, kKnvSint32});
 
 // Which images a surface can be. Where several fit, the first one in this list is taken.
+using Orders = std::array<u32, 5>;
 struct SurfaceUse {
   SurfaceFormat format;
   u32 dataTypes;  // none: can only be recognised
-  u32 orders[5];
+  Orders orders;
 };
 
+constexpr Orders kOneChannelOrders = {kKnvOrderR, kKnvOrderRx, kKnvOrderA, kKnvOrderIntensity,
+                                      kKnvOrderLuminance};
+
 // clang-format off
-#define KNV_ONE kKnvOrderR, kKnvOrderRx, kKnvOrderA, kKnvOrderIntensity, kKnvOrderLuminance
 constexpr SurfaceUse kSurfaceUses[] = {
-    {SurfaceFormat::R8, kTypes8, {KNV_ONE}},
+    {SurfaceFormat::R8, kTypes8, kOneChannelOrders},
     {SurfaceFormat::RG8, kTypes8, {kKnvOrderRG, kKnvOrderRGx, kKnvOrderRA}},
     {SurfaceFormat::RGB565, 0, {kKnvOrderRGB, kKnvOrderRGBx}},
     {SurfaceFormat::ARGB1555, 0, {kKnvOrderRGBx, kKnvOrderRGB}},
-    {SurfaceFormat::R32I, kTypes32, {KNV_ONE}},
-    {SurfaceFormat::R32F, Bits({kKnvFloat}), {KNV_ONE}},
+    {SurfaceFormat::R32I, kTypes32, kOneChannelOrders},
+    {SurfaceFormat::R32F, Bits({kKnvFloat}), kOneChannelOrders},
     {SurfaceFormat::RGB10A2, Bits({kKnvUnorm101010}), {kKnvOrderRGBx, kKnvOrderRGB, kKnvOrderRGBA}},
     {SurfaceFormat::RGBA8, kTypes8, {kKnvOrderRGBA, kKnvOrderARGB, kKnvOrderBGRA, kKnvOrderYuy2}},
     {SurfaceFormat::RGBA16F, kTypes16 | Bits({kKnvHalf}), {kKnvOrderRGBA, kKnvOrderBGRA}},
     {SurfaceFormat::RGBA32I, kTypes32, {kKnvOrderRGBA}},
     {SurfaceFormat::RGBA32F, Bits({kKnvFloat}), {kKnvOrderRGBA}},
-    {SurfaceFormat::R16, kTypes16, {KNV_ONE}},
+    {SurfaceFormat::R16, kTypes16, kOneChannelOrders},
     {SurfaceFormat::R16F, Bits({kKnvHalf}), {kKnvOrderR}},
     {SurfaceFormat::RG16, kTypes16, {kKnvOrderRG, kKnvOrderRA, kKnvOrderRGx}},
     {SurfaceFormat::RG16F, Bits({kKnvHalf}), {kKnvOrderRG}},

@@ -119,6 +119,10 @@ KnvMemObject::KnvMemObject(KnvMemObject* source)
 }
 
 KnvMemObject::~KnvMemObject() {
+  while (mapCount_ != 0) {  // the memory may live on with its owner
+    UnlockForHost();
+    RemoveMap();
+  }
   if (staging_ != nullptr) GetVideoDevice()->DestroyResource(staging_);
   if (ownsBacking_) GetVideoDevice()->DestroyResource(backing);
 }

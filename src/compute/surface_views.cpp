@@ -19,8 +19,10 @@ namespace roz {
 namespace {
 
 bool NeedsPrivateCopy(KnvContext* context, const VideoResource& texture) {
+  u32 callbackContext;
   return texture.format == ResourceFormat::NV12Tiled &&
-         context->device->videoDevice->shell->capManager != nullptr && HasExternalFeatureCallback();
+         context->device->videoDevice->shell->capManager != nullptr &&
+         GetExternalFeatureCallback(&callbackContext) != nullptr;
 }
 
 KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32* error) {
@@ -140,7 +142,7 @@ i32 KnvGetMemObjectInfo(KnvMemObject* object, const KnvQuery& query) {
     case 0x1102:
       return query.Answer(object->byteSize);
     case 0x1104:
-      return query.Answer(object->mapCount);
+      return query.Answer(object->GetMapCount());
     case 0x1105:
       return query.Answer(object->referenceCount);
     case 0x1106:

@@ -73,7 +73,7 @@ TEST_F(KernelArguments, LayOutValues) {
   EXPECT_EQ(Read<f32>(28), 4);
   EXPECT_EQ(kernel->constantBytes, 32u);
 
-  const char letters[] = "abcdefghijklmnop";
+  const char letters[] = "abcdefghijklmnopqrstuvwx";
   EXPECT_EQ(KnvSetKernelArg(kernel, 1, 16, letters), kKnvSuccess);
   EXPECT_EQ(std::string(reinterpret_cast<char*>(kernel->constants) + 112, 5),
             std::string("mnop\0", 5));

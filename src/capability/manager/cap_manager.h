@@ -17,7 +17,6 @@ using FeatureCallback = u32 [[gnu::stdcall]] (*)(u32 context, u32, u32, u32, u32
 
 // One for the process; null removes it.
 void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 context);
-bool HasExternalFeatureCallback();
 FeatureCallback GetExternalFeatureCallback(u32* context);
 
 // The bits of a feature that requests and answers outside the library may carry

@@ -59,8 +59,6 @@ void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 con
   isRegistered = callback != nullptr;
 }
 
-bool HasExternalFeatureCallback() { return isRegistered; }
-
 FeatureCallback GetExternalFeatureCallback(u32* context) {
   const Registration found = GetRegistration();
   *context = found.context;
