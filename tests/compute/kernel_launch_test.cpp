@@ -231,6 +231,12 @@ TEST_F(KernelLaunch, BracketsItsUseOfSharedObjects) {
   std::swap(images[0]->hostSide, images[1]->hostSide);
   EXPECT_EQ(launch(), kKnvSuccess);
   EXPECT_EQ(*device.GetPixels(&hostSide), 0xCD);
+
+  std::swap(images[0]->hostSide, images[1]->hostSide);
+  device.commandSpaceIsFull = true;
+  hostSide.calls.clear();
+  EXPECT_EQ(launch(), kKnvInvalidOperation);
+  EXPECT_EQ(hostSide.calls, "begin end ");
   for (KnvMemObject* image : images) KnvReleaseObject(image);
 }
 
