@@ -10,7 +10,7 @@
 
 namespace roz {
 
-// Types of kernel arguments. The images and what else is missing here is never set.
+// Types of kernel arguments. Other ones are taken as plain bytes.
 enum KnvArgType : u32 {
   kArgBool = 1,
   kArgChar = 2,

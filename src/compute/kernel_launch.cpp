@@ -166,6 +166,16 @@ void AnnounceKernel(VideoDevice* device, KnvKernel* kernel) {
   if (device->gpuProfiler != nullptr) device->gpuProfiler->currentKernelId = kernel->reportId;
 }
 
+void EndAccess(const KnvLaunch& launch) {
+  VideoDevice* const device = GetDevice(launch);
+  ForEachObject(launch, [=](KnvMemObject* object, u32) {
+    VideoResource* const shared = GetSharedResource(*object);
+    if (shared == nullptr) return;
+    KnvSubmitGpuWork(device);
+    shared->EndAccess(device);
+  });
+}
+
 Result CopyHostSide(KnvMemObject* object, bool toHost) {
   VideoDevice* const device = object->GetVideoDevice();
   if (object->IsShared()) object->hostSide->BeginAccess(device);
@@ -180,17 +190,7 @@ Result CopyHostSide(KnvMemObject* object, bool toHost) {
   return kResultOk;
 }
 
-}  // namespace
-
-KnvLaunch::KnvLaunch(KnvKernel* launched)
-    : kernel(launched),
-      localBytes(launched->localBytes),
-      images(launched->images, launched->imageCount),
-      buffers(launched->buffers, launched->bufferCount),
-      samplers(launched->samplers, launched->samplerCount),
-      constants(launched->constants, launched->constantBytes) {}
-
-Result KnvRunNDRange(const KnvLaunch& launch) {
+Result Run(const KnvLaunch& launch) {
   VideoDevice* const device = GetDevice(launch);
   ShaderEngine* const engine = device->shaderEngine.get();
   KnvKernel* const kernel = launch.kernel;
@@ -230,17 +230,27 @@ Result KnvRunNDRange(const KnvLaunch& launch) {
   return result;
 }
 
+}  // namespace
+
+KnvLaunch::KnvLaunch(KnvKernel* launched)
+    : kernel(launched),
+      localBytes(launched->localBytes),
+      images(launched->images, launched->imageCount),
+      buffers(launched->buffers, launched->bufferCount),
+      samplers(launched->samplers, launched->samplerCount),
+      constants(launched->constants, launched->constantBytes) {}
+
+Result KnvRunNDRange(const KnvLaunch& launch) {
+  const Result result = Run(launch);
+  if (result != kResultOk) EndAccess(launch);  // nobody completes it
+  return result;
+}
+
 void KnvCompleteNDRange(const KnvLaunch& launch) {
-  VideoDevice* const device = GetDevice(launch);
-  ForEachObject(launch, [=](KnvMemObject* object, u32 access) {
+  ForEachObject(launch, [](KnvMemObject* object, u32 access) {
     if (object->hostSide != nullptr && (access & kAccessWrite) != 0) KnvDownloadHostCopy(object);
   });
-  ForEachObject(launch, [=](KnvMemObject* object, u32) {
-    VideoResource* const shared = GetSharedResource(*object);
-    if (shared == nullptr) return;
-    KnvSubmitGpuWork(device);
-    shared->EndAccess(device);
-  });
+  EndAccess(launch);
 }
 
 KnvDispatchConstants KnvBuildDispatchConstants(const KnvLaunch& launch) {

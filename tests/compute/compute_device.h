@@ -36,12 +36,11 @@ class ComputeDevice : public FakeVideoDevice {
 
   KnvContext* GetContext() { return kernelLibrary->GetContext(this); }
 
-  // The program lives as long as the kernel.
+  // The first one, or null. The program lives as long as the kernel.
   KnvKernel* MakeKernel(const std::string& container) {
     KnvProgram* const program = KnvCreateProgramWithBinary(GetContext(), AsBytes(container));
-    KnvKernel* const kernel = KnvBuildProgram(program) == kKnvSuccess
-                                  ? KnvCreateKernel(program, *program->kernels.at(0))
-                                  : nullptr;
+    const bool isBuilt = KnvBuildProgram(program) == kKnvSuccess && !program->kernels.empty();
+    KnvKernel* const kernel = isBuilt ? KnvCreateKernel(program, *program->kernels[0]) : nullptr;
     KnvReleaseObject(program);
     return kernel;
   }
