@@ -102,7 +102,7 @@ inline constexpr ShaderDispatchRow kShaderOp123 = {
     .operation = 123,
     .usageBit = 35,
     .constants = {2, 3, 0xFF},
-    .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4)},
+    .buffers = {WrittenBuffer(0, 0, 1), ReadBuffer(1, 1, 4)},
     .threads = {256, 1}};
 
 // output, words, bytes A and B, luma
