@@ -22,6 +22,7 @@ constexpr Road kRoads[] = {
     {"commands", RunCommandsRoad},
     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad},
+    {"kernel launch", RunKernelLaunchRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

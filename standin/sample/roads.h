@@ -26,4 +26,8 @@ bool RunBltRoad(void* library);
 // session's own copy of the library's code.
 bool RunColorFillRoad(void* library);
 
+// A compute kernel gets two pictures and its values, and the GPU time of its launch is known. With
+// the session's own copy too.
+bool RunKernelLaunchRoad(void* library);
+
 }  // namespace roz

@@ -38,9 +38,9 @@ class SurfaceBlitter : public RootObject {
   Result CopyRect(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
                   const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                   const BlitParams& = {});
-  Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
-                            const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
-                            const BlitParams& = {});
+  virtual Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                                    const FloatRect* toRect = nullptr,
+                                    const FloatRect* fromRect = nullptr, const BlitParams& = {});
 
   // color: bytes B, G, R, A or V, U, Y, A
   Result ColorFill(VideoDevice*, VideoResource*, u32 color, const FloatRect* = nullptr);
