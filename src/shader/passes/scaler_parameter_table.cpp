@@ -1,6 +1,5 @@
 #include "shader/passes/scaler_parameter_table.h"
 
-#include <cmath>
 #include <iterator>
 
 namespace roz {

@@ -8,7 +8,7 @@ namespace roz {
 // middle and their highest frequencies.
 struct ScalerParameters {
   f32 factor = 1;
-  f32 firstFactor = 1;                    // of the first of two stages, 2; 1: nothing is left to it
+  f32 firstFactor = 1;                    // what the first of two stages divides by; 1: nothing
   f32 firstMiddle = 1, firstHighest = 1;  // weights of its filter
   f32 lastMiddle = 1, lastHighest = 1;    // of the last stage's
   f32 sharpening = 0;                     // of the result
@@ -16,7 +16,7 @@ struct ScalerParameters {
   bool needsTwoStages = false;
 };
 
-// Between the rows of a table that goes from 1 to 12; the factor's own limits are those.
+// For any factor; those outside 1 to 12 count as the nearest.
 ScalerParameters GetScalerParameters(f32 factor);
 
 }  // namespace roz
