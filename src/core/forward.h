@@ -93,6 +93,7 @@ struct FloatRect;
 struct FrameRecord;
 class FrcBase;
 class GammaPass;
+struct GamutMatrix;
 class GpuAddressHeap;
 class GpuFamilyCaps;
 class GpuFamilyFactory;

@@ -37,6 +37,19 @@ struct SubstreamBlendRects {
   FloatRect target;  // the part of the output that is written
   FloatRect videoFrom, videoTo;
   FloatRect substreamFrom, substreamTo;
+
+  // What the target shows of each, in its own pixels.
+  FloatRect GetVideoPart() const { return MapTarget(videoTo, videoFrom); }
+  FloatRect GetSubstreamPart() const { return MapTarget(substreamTo, substreamFrom); }
+
+ private:
+  FloatRect MapTarget(const FloatRect& to, const FloatRect& from) const {
+    const f32 x = (from.right - from.left) / (to.right - to.left);
+    const f32 y = (from.bottom - from.top) / (to.bottom - to.top);
+    return {(target.left - to.left) * x + from.left, (target.top - to.top) * y + from.top,
+            (target.right - to.right) * x + from.right,
+            (target.bottom - to.bottom) * y + from.bottom};
+  }
 };
 
 // Video, a substream on it and a background around it, converted to RGB in the same step. The
