@@ -26,6 +26,7 @@
 #include "vp/enhance/mnr_filter_v1.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/two_pass_shader_filter.h"
+#include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
 #include "vp/kernels/procamp_kernels.h"
 #include "vp/kernels/stereo_kernels.h"
@@ -62,11 +63,9 @@ bool UsesKernels(const VideoDevice& device) {
   return UsesComputePasses(*device.shell, kSetting_EnableOCLShaders);
 }
 
-std::unique_ptr<DeinterlacePass> MakePass(const VideoDevice& device, DeinterlaceShader shader) {
-  if (UsesKernels(device)) {
-    ROZ_FIRST_FORM();
-    return nullptr;
-  }
+std::unique_ptr<DeinterlacePass> MakePass(const VideoDevice& device, DeinterlaceShader shader,
+                                          DeinterlaceKernel kernel) {
+  if (UsesKernels(device)) return Make<DeinterlaceOclPass>(kernel);
   return Make<ShaderDeinterlacePass>(shader);
 }
 
@@ -135,27 +134,27 @@ std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateBobDeinterlacer(VideoDevic
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2LumaPass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::Ma2Luma);
+  return MakePass(*device, DeinterlaceShader::Ma2Luma, DeinterlaceKernel::Ma2Luma);
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2ChromaPass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::Ma2Chroma);
+  return MakePass(*device, DeinterlaceShader::Ma2Chroma, DeinterlaceKernel::Ma2Chroma);
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateCaf7yPass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::Caf7y);
+  return MakePass(*device, DeinterlaceShader::Caf7y, DeinterlaceKernel::Caf7y);
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa1Pass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::Ma1);
+  return MakePass(*device, DeinterlaceShader::Ma1, DeinterlaceKernel::Ma1);
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMotionMapPass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::MotionMap);
+  return MakePass(*device, DeinterlaceShader::MotionMap, DeinterlaceKernel::MotionMap);
 }
 
 std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice* device) {
-  return MakePass(*device, DeinterlaceShader::Bob);
+  return MakePass(*device, DeinterlaceShader::Bob, DeinterlaceKernel::Bob);
 }
 
 // --- Scaling, conversion and blending

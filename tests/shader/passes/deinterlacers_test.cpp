@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "core/video/stream_desc.h"
+#include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "shader/passes/field_deinterlacer.h"
 #include "shader/passes/motion_adaptive_deinterlacer.h"
+#include "tests/compute/compute_device.h"
 #include "tests/shader/passes/pass_scene.h"
 
 namespace roz {
@@ -233,6 +235,35 @@ TEST_F(Deinterlacers, WriteFramesOnlyInTheLayoutForIt) {
   EXPECT_TRUE(adaptive.CheckLayoutFlags(&scene.device));
   EXPECT_TRUE(shaders.CheckLayoutFlags(&scene.device));
   EXPECT_FALSE(kernels.CheckLayoutFlags(&scene.device)) << "they write fields";
+}
+
+TEST(FieldDeinterlacers, RunKernelsOnEveryPlane) {
+  ComputeDevice device(GpuVariant::k143b);
+  GpuFamilyFactory& factory = *device.shell->factory;
+  for (const auto& deinterlacer :
+       {factory.CreateMa1Deinterlacer(&device), factory.CreateBobDeinterlacer(&device)}) {
+    VideoResource *picture = nullptr, *output = nullptr;
+    device.CreateDefaultResource(&picture, 320, 240, YV12);
+    device.CreateDefaultResource(&output, 320, 240, YV12);
+    SurfacePlanes *const top = picture->GetPlaneSet(kTopField), *const bottom =
+                                                                    picture->GetPlaneSet(
+                                                                        kBottomField);
+    const PassFieldTable table = {.previous = top,
+                                  .current = bottom,
+                                  .outputField = output->GetPlaneSet(kBottomField),
+                                  .otherOutputField = output->GetPlaneSet(kTopField),
+                                  .outputFrame = output->GetPlaneSet(kFrame)};
+    device.submissions.clear();
+    EXPECT_EQ(deinterlacer->Execute(&device, table, {0, 0, 320, 120}, nullptr, true), kResultOk);
+    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    EXPECT_EQ(std::ranges::count_if(
+                  device.submissions,
+                  [](const Submission& submission) { return FindDispatch(submission)[0] != 0; }),
+              3);
+    deinterlacer->ReleaseResources(&device);
+    device.DestroyResource(picture);
+    device.DestroyResource(output);
+  }
 }
 
 }  // namespace

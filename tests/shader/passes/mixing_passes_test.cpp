@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "gpu/commands/command_writer.h"
 #include "shader/passes/overlay_blend_pass.h"
 #include "shader/passes/temporal_mix_pass.h"
 #include "tests/shader/passes/granted_features.h"
@@ -27,6 +28,7 @@ TEST(TemporalMixPass, MixesWithWhatItShowedBefore) {
   EXPECT_EQ(scene.resources->nextName, 'a') << "nobody asked for it";
   granted.Grant(FeatureId::LcdOverdrive, 1);
   EXPECT_NE(run(picture), mixed);
+  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(run(picture), mixed);
   EXPECT_EQ(scene.GetPixelConstants(1)[0], 0.25f);
   pass.Reset();

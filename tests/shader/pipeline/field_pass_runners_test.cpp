@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "gpu/commands/command_writer.h"
+#include "tests/compute/compute_device.h"
 #include "tests/shader/passes/pass_scene.h"
 
 namespace roz {
@@ -69,6 +71,40 @@ TEST_P(FieldPassRunners, TakeTheViewsOfTheirOperation) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, FieldPassRunners, testing::ValuesIn(kPasses));
+
+// The pictures that a kernel gets, by their places in the list, and again those that it writes.
+TEST(FieldPasses, GiveKernelsANewMotionMap) {
+  const struct {
+    u32 operation, surfaceCount;
+    std::string pictures;
+  } kCases[] = {{1, 6, "123445050"},
+                {3, 6, "123445050"},
+                {5, 2, "100"},
+                {22, 6, "123445050"},
+                {28, 3, "12001200"}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.operation);
+    ComputeDevice device(GpuVariant::k143b);
+    VideoResource* surfaces[6];
+    for (VideoResource*& surface : surfaces) {
+      device.CreateDefaultResource(&surface, 320, 240, ResourceFormat::NV12);
+    }
+    EXPECT_EQ(RunFieldPass(&device, test.operation, {surfaces, test.surfaceCount}, true, false),
+              kResultOk);
+    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    std::string pictures;
+    for (const Submission& submission : device.submissions) {
+      for (const RecordedPatch& patch : submission.patches) {
+        for (u32 i = 0; i < 6; ++i) {
+          if (patch.allocation == static_cast<FakeResource*>(surfaces[i]))
+            pictures += char('0' + i);
+        }
+      }
+    }
+    EXPECT_EQ(pictures, test.pictures);
+    for (VideoResource* const surface : surfaces) device.DestroyResource(surface);
+  }
+}
 
 TEST(FieldPasses, RefuseOtherOperations) {
   PassScene scene;
