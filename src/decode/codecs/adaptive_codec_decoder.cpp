@@ -33,6 +33,18 @@ Result KdxAdaptiveCodecDecoder::ReleaseResources(VideoDevice* device) {
   return KdxCodecDecoder::ReleaseResources(device);
 }
 
+Result KdxAdaptiveCodecDecoder::BeginFrame(VideoDevice* device) {
+  bitstreamBytes_ = 0;
+  return KdxCodecDecoder::BeginFrame(device);
+}
+
+Result KdxAdaptiveCodecDecoder::ProcessBitstream(VideoDevice* device, const u8* data, u32 size,
+                                                 const u8*, u32) {
+  const Result result = AppendBitstream(device, data, size);
+  if (result == kResultOk) bitstreamBytes_ += size;
+  return result;
+}
+
 Result KdxAdaptiveCodecDecoder::WritePictureData(VideoDevice* device, const void* data, u32 bytes) {
   return WriteSideBuffer(device, &pictureRing_, data, bytes, &pictureData_);
 }

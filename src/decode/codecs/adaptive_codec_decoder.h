@@ -11,6 +11,7 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
  public:
   using KdxCodecDecoder::KdxCodecDecoder;
 
+  Result BeginFrame(VideoDevice* device) override;
   Result GetSubmitInfo(DecodeSubmission* out) override;
 
  protected:
@@ -20,6 +21,9 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
   // After the base's resources.
   Result CreatePictureData(VideoDevice* device, u32 bytes);
   Result ReleaseResources(VideoDevice* device) override;
+  // Takes the whole buffer: the decoder block finds its way.
+  Result ProcessBitstream(VideoDevice* device, const u8* data, u32 size, const u8* slices,
+                          u32 slicesSize) override;
   // For PrepareFrame.
   Result WritePictureData(VideoDevice* device, const void* data, u32 bytes);
 
@@ -33,7 +37,8 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
   static constexpr u32 kReferenceCount = 8, kPictureCount = kReferenceCount + 1;
   void SetReferences(bool isTenBit, u8 current, const u8 (&indices)[kReferenceCount]);
 
-  u8 currentPicture_ = 0;  // as the application's status records have it
+  u8 currentPicture_ = 0;   // as the application's status records have it
+  u32 bitstreamBytes_ = 0;  // of the picture so far, without padding
 
  private:
   Result FillWorkBuffer(VideoDevice* device);

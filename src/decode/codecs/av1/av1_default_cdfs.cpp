@@ -165,7 +165,7 @@ constexpr CdfRow kCommonRows[] = {
 
 // The block has 22 CDFs for each kind of eob_extra and uses nine of them.
 constexpr u32 kEobExtraOffset = 390, kEobExtraKinds = 10, kEobExtraSlots = 22, kEobExtraUsed = 9,
-              kFirstEobExtra = 3;
+              kFirstEobExtra = 3, kEobExtraCount = kEobExtraKinds * kEobExtraSlots;
 
 constexpr CdfRow kCoefficientRows[] = {
     {0, av1::kAllZero},      {1710, av1::kDcSign},        {3520, av1::kCoeffBaseEob},
@@ -173,9 +173,9 @@ constexpr CdfRow kCoefficientRows[] = {
     {10876, av1::kEobPt32},  {10932, av1::kEobPt64},      {11424, av1::kEobPt128},
     {12992, av1::kEobPt256}, {13072, av1::kEobPt512, 44}, {13600, av1::kEobPt1024, 48},
 };
-// Beside those of the two largest.
+// What the block has besides and never uses.
 constexpr CdfRow kUnusedCoefficientRows[] = {
-    {kEobExtraOffset, Uniform(2, kEobExtraKinds* kEobExtraSlots)},
+    {kEobExtraOffset, Uniform(2, kEobExtraCount)},
     {13094, Uniform(10, 2), 44},
     {13624, Uniform(11, 2), 48},
 };

@@ -133,7 +133,7 @@ struct Av1GrainParameters {
 };
 
 struct Av1Block {
-  u32 showFrame : 1 = 0, disableCdfUpdate : 1 = 0, updatesCdfAtFrameEnd : 1 = 0, : 1,
+  u32 showFrame : 1 = 0, disableCdfUpdate : 1 = 0, updatesCdfAtFrameEnd : 1 = 0, pad0 : 1 = 0,
                   intrabc : 1 = 0, highPrecisionMv : 1 = 0, monoChrome : 1 = 0, skipMode : 1 = 0,
                   usesQuantMatrix : 1 = 0, filterIntra : 1 = 0, intraEdgeFilter : 1 = 0,
                   interIntraCompound : 1 = 0, maskedCompound : 1 = 0, warpedMotion : 1 = 0,

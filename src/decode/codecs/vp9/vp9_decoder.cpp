@@ -56,11 +56,6 @@ void KdxVp9Decoder::WriteDefaults(u8* to) const {
 
 // --- One picture
 
-Result KdxVp9Decoder::BeginFrame(VideoDevice* device) {
-  bitstreamBytes_ = 0;
-  return KdxAdaptiveCodecDecoder::BeginFrame(device);
-}
-
 Result KdxVp9Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 size) {
   Vp9PictureParameters in;
   if (kind != ResourceFormat::PictureParamsData || size != sizeof(in)) return kResultFailed;
@@ -183,14 +178,6 @@ void KdxVp9Decoder::DescribeReferences(const Vp9PictureParameters& in) {
     layout.chromaBytes = layout.chromaBytes / 2 * 3;
   }
   std::memcpy(to, &layout, sizeof(layout));
-}
-
-// The decoder block finds the tiles itself.
-Result KdxVp9Decoder::ProcessBitstream(VideoDevice* device, const u8* data, u32 size, const u8*,
-                                       u32) {
-  const Result result = AppendBitstream(device, data, size);
-  if (result == kResultOk) bitstreamBytes_ += size;
-  return result;
 }
 
 Result KdxVp9Decoder::PrepareFrame(VideoDevice* device) {

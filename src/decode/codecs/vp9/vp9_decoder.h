@@ -10,8 +10,6 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
  public:
   using KdxAdaptiveCodecDecoder::KdxAdaptiveCodecDecoder;
 
-  Result BeginFrame(VideoDevice* device) override;
-
  protected:
   // For 10 bits; their samples are packed, two in three bytes.
   virtual bool IsTenBit() const { return false; }
@@ -23,8 +21,6 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
   Result CreateResources(VideoDevice* device) override;
   void WriteDefaults(u8* to) const override;
   Result ProcessBuffer(ResourceFormat kind, const u8* data, u32 size) override;
-  Result ProcessBitstream(VideoDevice* device, const u8* data, u32 size, const u8* slices,
-                          u32 slicesSize) override;
   Result PrepareFrame(VideoDevice* device) override;
   Result RecordStatus(const DecodeFeedback& feedback, const KdxOutputEntry& entry) override;
 
@@ -36,7 +32,6 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
 
   Vp9Block block_;
   Vp9Probabilities probabilities_;
-  u32 bitstreamBytes_ = 0;  // of the picture, without padding
 };
 
 // Decodes VP9 with 10 bits, and can turn them into another 10-bit layout.

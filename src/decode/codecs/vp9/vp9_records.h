@@ -62,11 +62,11 @@ static_assert(sizeof(Vp9StatusRecord) == 10);
 // --- To the decoder block
 
 struct Vp9Block {
-  u32 : 1, frameType : 1 = 0, errorResilientMode : 1 = 0, intraOnly : 1 = 0,
-                       allowHighPrecisionMv : 1 = 0, refreshFrameContext : 1 = 0,
-                       frameParallelDecodingMode : 1 = 0, segmentationEnabled : 1 = 0,
-                       updateMap : 1 = 0, temporalUpdate : 1 = 0, : 1, modeRefDeltaEnabled : 1 = 0,
-                       modeRefDeltaUpdate : 1 = 0, usePrevInFindMvRefs : 1 = 0, : 18;
+  u32 pad0 : 1 = 0, frameType : 1 = 0, errorResilientMode : 1 = 0, intraOnly : 1 = 0,
+             allowHighPrecisionMv : 1 = 0, refreshFrameContext : 1 = 0,
+             frameParallelDecodingMode : 1 = 0, segmentationEnabled : 1 = 0, updateMap : 1 = 0,
+             temporalUpdate : 1 = 0, pad1 : 1 = 0, modeRefDeltaEnabled : 1 = 0,
+             modeRefDeltaUpdate : 1 = 0, usePrevInFindMvRefs : 1 = 0, pad2 : 18 = 0;
   u8 frameContextIdx = 0, resetFrameContext = 0, currentIndex = 0, interpFilter = 0;
   u8 filterLevel = 0, sharpnessLevel = 0;
 
