@@ -1,6 +1,7 @@
 #include "vp/compose/compose_rects.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/resource/video_resource.h"
 
@@ -17,16 +18,10 @@ FloatRect ClampTo(const FloatRect& rect, const FloatRect& bounds) {
           ClampTo(rect.bottom, bounds.top, bounds.bottom)};
 }
 
-struct Span {
-  i64 start, end;
-};
-
 // In whole pixels, towards zero.
-i32 MapEdge(i32 edge, const Span& source, const Span& destination) {
-  const i64 mapped = (edge - destination.start) * (source.end - source.start) /
-                         (destination.end - destination.start) +
-                     source.start;
-  return i32(std::clamp<i64>(mapped, INT32_MIN, INT32_MAX));
+i32 MapEdge(i32 edge, i32 toStart, i32 toEnd, i32 fromStart, i32 fromEnd) {
+  const f64 moved = (f64(edge) - toStart) * (f64(fromEnd) - fromStart) / (f64(toEnd) - toStart);
+  return TruncateTo<i32>(std::trunc(moved) + fromStart);
 }
 
 }  // namespace
@@ -79,11 +74,13 @@ PcomRect CropSourceToClip(const PcomRect& source, const PcomRect& destination,
   if (destination.left == destination.right || destination.top == destination.bottom) {
     return source;
   }
-  const Span sourceX = {source.left, source.right}, sourceY = {source.top, source.bottom};
-  const Span toX = {destination.left, destination.right},
-             toY = {destination.top, destination.bottom};
-  return {MapEdge(clipped.left, sourceX, toX), MapEdge(clipped.top, sourceY, toY),
-          MapEdge(clipped.right, sourceX, toX), MapEdge(clipped.bottom, sourceY, toY)};
+  const auto mapX = [&](i32 edge) {
+    return MapEdge(edge, destination.left, destination.right, source.left, source.right);
+  };
+  const auto mapY = [&](i32 edge) {
+    return MapEdge(edge, destination.top, destination.bottom, source.top, source.bottom);
+  };
+  return {mapX(clipped.left), mapY(clipped.top), mapX(clipped.right), mapY(clipped.bottom)};
 }
 
 }  // namespace roz
