@@ -22,10 +22,6 @@ enum KernelId : u32 {
   kP010ToRgb = 162
 };
 
-struct MatrixRow {
-  f32 x, y, z, w;
-};
-
 // A plane of the frame that a surface belongs to.
 SurfaceBase* GetFramePlane(const SurfaceBase* surface, u32 plane) {
   VideoResource* const resource = surface != nullptr ? surface->GetResource() : nullptr;

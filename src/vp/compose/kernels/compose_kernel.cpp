@@ -51,13 +51,9 @@ constexpr KernelRow kKernels[] = {{204, TwoPlanes, None, 74, 80, 110},
 constexpr f32 kHalfFloatScale = 125;
 constexpr u32 kLinearTransfer = 1, kFillTransfer = 2;
 
-struct MatrixRow {
-  f32 x, y, z, w;
-};
-
 VideoForm GetForm(const StepInput& video) {
   if (video.surface->IsSemiPlanar()) return TwoPlanes;
-  return video.surface->format == ResourceFormat::YUY2 ? Packed : None;
+  return video.IsPackedVideo() ? Packed : None;
 }
 
 bool IsP010(const StepInput& input) { return input.surface->format == ResourceFormat::P010; }

@@ -21,10 +21,6 @@ enum KernelId : u32 {
   kHdrYuy2ThroughRgb = 137
 };
 
-struct MatrixRow {
-  f32 x, y, z, w;
-};
-
 bool IsP010(const VideoResource* surface) { return surface->format == ResourceFormat::P010; }
 
 // One video on its way, straight or through RGB.

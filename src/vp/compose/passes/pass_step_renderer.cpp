@@ -13,29 +13,6 @@ namespace {
 
 constexpr u32 kQuadVertices = 4;
 
-PcomQuad MakeQuad(const ComposeStep& step, const PcomBltRequestList& layers,
-                  const VideoResource& output) {
-  constexpr FloatPoint kMiddle = {0.5f, 0.5f};
-  PcomQuad quad;
-  WriteQuadPositions(&quad, step.to, output);
-  u32 texture = 0;
-  for (u32 i = 0; i < step.inputCount; ++i) {
-    const ComposeInput& input = step.inputs[i];
-    const VideoResource& surface =
-        input.layer == kOutputLayer ? output : *layers.GetRequest(input.layer)->surface;
-    const auto add = [&](FloatPoint offset) {
-      WriteTexCoords(&quad, texture++, input.source, surface, offset, input.rotation);
-    };
-    add(kMiddle);
-    if (surface.IsSemiPlanar()) {
-      add(SelectSampleOffsets(surface, output));
-    } else if (surface.format == ResourceFormat::YUY2) {
-      add(kMiddle);
-    }
-  }
-  return quad;
-}
-
 bool ShowsSameLayers(const ComposeStep& a, const ComposeStep& b) {
   return a.passId == b.passId && a.fillLayer == b.fillLayer && a.inputCount == b.inputCount &&
          std::equal(a.inputs, a.inputs + a.inputCount, b.inputs,

@@ -6,6 +6,8 @@
 
 namespace roz {
 
+struct ComposeStep;
+
 // A corner of a rectangle, as the vertex programs of compositions read it. Each texture of a pass
 // has its own coordinates.
 struct PcomVertex {
@@ -20,6 +22,9 @@ static_assert(sizeof(PcomVertex) == 60);
 struct PcomQuad {
   PcomVertex corners[4];
 };
+
+// Videos have two textures, one after the other, everything else has one.
+PcomQuad MakeQuad(const ComposeStep&, const PcomBltRequestList&, const VideoResource& output);
 
 // Fractions of pixels are dropped. An output of several planes has its positions in those of the
 // smaller ones.
