@@ -78,6 +78,7 @@ class EngineParams;
 class EnginePowerControl;
 struct ExtendedFormatRecord;
 class ExtensionOperationHandler;
+class FactoryObjectHolder;
 class FamilyFeatureDefaults;
 class FamilyFeatureFlags;
 struct FeatureDescriptor;

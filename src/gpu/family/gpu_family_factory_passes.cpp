@@ -8,8 +8,11 @@
 #include "shader/operations/picture_draws.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/deinterlace_stage.h"
+#include "shader/passes/field_deinterlacer.h"
+#include "shader/passes/motion_adaptive_deinterlacer.h"
 #include "shader/passes/multi_stage_shader_pass.h"
 #include "shader/passes/overlay_blend_pass.h"
+#include "shader/passes/shader_deinterlace_pass.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "shader/passes/temporal_mix_pass.h"
 #include "vp/compose/composer.h"
@@ -23,6 +26,7 @@
 #include "vp/enhance/mnr_filter_v1.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/two_pass_shader_filter.h"
+#include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
 #include "vp/kernels/procamp_kernels.h"
 #include "vp/kernels/stereo_kernels.h"
@@ -54,6 +58,24 @@ namespace {
 
 // Earlier families have no compute kernels for video.
 bool HasKernels(GpuVariant variant) { return variant >= GpuVariant::k130a; }
+
+bool UsesKernels(const VideoDevice& device) {
+  return UsesComputePasses(*device.shell, kSetting_EnableOCLShaders);
+}
+
+std::unique_ptr<DeinterlacePass> MakePass(const VideoDevice& device, DeinterlaceShader shader,
+                                          DeinterlaceKernel kernel) {
+  if (UsesKernels(device)) return Make<DeinterlaceOclPass>(kernel);
+  return Make<ShaderDeinterlacePass>(shader);
+}
+
+std::unique_ptr<Deinterlacer> MakeDeinterlacer(const VideoDevice& device, MotionMethod method) {
+  if (UsesKernels(device)) {
+    ROZ_FIRST_FORM();
+    return nullptr;
+  }
+  return Make<MotionAdaptiveDeinterlacer>(method);
+}
 
 }  // namespace
 
@@ -95,54 +117,44 @@ std::unique_ptr<CadenceDetectionFilter> GpuFamilyFactory::CreateCadenceDetection
   return Make<CadenceDetectionFilter>();
 }
 
-std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa2Deinterlacer(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa2Deinterlacer(VideoDevice* device) {
+  return MakeDeinterlacer(*device, MotionMethod::Ma2);
 }
 
-std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateCaf7yDeinterlacer(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateCaf7yDeinterlacer(VideoDevice* device) {
+  return MakeDeinterlacer(*device, MotionMethod::Caf7y);
 }
 
-std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa1Deinterlacer(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateMa1Deinterlacer(VideoDevice* device) {
+  return Make<FieldDeinterlacer>(FieldMethod::Ma1, UsesKernels(*device));
 }
 
-std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateBobDeinterlacer(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<Deinterlacer> GpuFamilyFactory::CreateBobDeinterlacer(VideoDevice* device) {
+  return Make<FieldDeinterlacer>(FieldMethod::Bob, UsesKernels(*device));
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2LumaPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2LumaPass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::Ma2Luma, DeinterlaceKernel::Ma2Luma);
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2ChromaPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa2ChromaPass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::Ma2Chroma, DeinterlaceKernel::Ma2Chroma);
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateCaf7yPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateCaf7yPass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::Caf7y, DeinterlaceKernel::Caf7y);
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa1Pass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMa1Pass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::Ma1, DeinterlaceKernel::Ma1);
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMotionMapPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateMotionMapPass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::MotionMap, DeinterlaceKernel::MotionMap);
 }
 
-std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice* device) {
+  return MakePass(*device, DeinterlaceShader::Bob, DeinterlaceKernel::Bob);
 }
 
 // --- Scaling, conversion and blending
@@ -257,8 +269,9 @@ std::unique_ptr<MultiScaleDetailFilter> GpuFamilyFactory::CreateMultiScaleDetail
   return Make<MultiScaleDetailFilter>();
 }
 
-std::unique_ptr<ShaderDenoiseFilter> GpuFamilyFactory::CreateShaderDenoiseFilter(VideoDevice*) {
-  ROZ_FIRST_FORM();
+std::unique_ptr<ShaderDenoiseFilter> GpuFamilyFactory::CreateShaderDenoiseFilter(
+    VideoDevice* device) {
+  if (UsesKernels(*device)) ROZ_FIRST_FORM();
   return Make<ShaderDenoiseFilter>();
 }
 

@@ -92,7 +92,7 @@ const DrawExpectation kDraws[] = {
        return BicubicScalePass::RenderRgb(&s.device, &s.rgb, &s.rgb, {kScreen, kScreen, 90},
                                           SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
      },
-     "0R.26/f1 >0R.26.auto ~R",
+     "0R.26/f1/0x720 >0R.26.auto ~R",
      {0, 0, 1280, 720},
      {0.000390625f, 720.5f / 720, 1.00039f, 0.000694444f}},
     {"LumaInWords",
@@ -101,7 +101,7 @@ const DrawExpectation kDraws[] = {
        return BicubicScalePass::RenderRgb(&s.device, &s.luma, &s.luma, {kPart, kPart},
                                           SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
      },
-     "0Y.26 >0Y.26.auto ~Y",
+     "0Y.26/0x424 >0Y.26.auto ~Y",
      {24, 64, 184, 424},
      {0.05f, 0.150943f, 0.383333f, 1}},
     {"FilteredRgb",
@@ -122,7 +122,7 @@ const DrawExpectation kDraws[] = {
        return BicubicScalePass::ConvertYuy2ToNv12(&s.device, &s.luma, &s.chroma, &s.packed,
                                                   {kPicture, kPicture});
      },
-     "0P.7:0444 >0Y.1.auto ~Y 0P.26:1344/f1 >0C.7.auto ~C",
+     "0P.7:0444/0x1080 >0Y.1.auto ~Y 0P.26:1344/f1/0x1080 >0C.7.auto ~C",
      {0, 0, 960, 540},
      {0.000520833f, 0.000462963f, 1.00052f, 1080.5f / 1080}},
     {"Differences",
