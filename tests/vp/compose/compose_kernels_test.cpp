@@ -191,7 +191,10 @@ TEST(CompositionKernels, RefuseWhatTheyCannotRead) {
   scene.AddInput(Format::UYVY);
   EXPECT_EQ(scene.Draw(204), kResultFailed);
   scene.content.inputs[0].surface = scene.Make(Format::NV12Stacked, 64, 32);
-  EXPECT_EQ(scene.Draw(204), kResultFailed);
+  for (const PlaneSetKind view : {kTopField, kFrame}) {
+    scene.content.inputs[0].view = view;
+    EXPECT_EQ(scene.Draw(204), kResultFailed);
+  }
   scene.content.inputs[0].surface = scene.Make(kNv12, 64, 32);
   EXPECT_EQ(scene.Draw(204), kResultOk);
   scene.step.to = {8, 8, 8, 16};

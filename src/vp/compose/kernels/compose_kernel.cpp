@@ -102,9 +102,7 @@ const KernelRow* ComposeLaunch::FindRow() const {
   u32 videos = 0;
   for (u32 i = 0; i < inputs_.size(); ++i) {
     const StepInput& input = inputs_[i];
-    if (input.GetPlane(0) == nullptr || input.conversion == nullptr || input.gamut == nullptr) {
-      return nullptr;
-    }
+    if (!IsCompleteInput(input)) return nullptr;
     if (stack_.IsVideo(i) && (forms[videos++] = GetForm(input)) == None) return nullptr;
   }
   const auto row = std::ranges::find_if(kKernels, [&](const KernelRow& candidate) {
@@ -140,8 +138,7 @@ void ComposeLaunch::AddImages(KernelLauncher& launch) const {
   for (u32 i = 0; i < inputs_.size(); ++i) {
     VideoResource* const surface = inputs_[i].surface;
     if (!stack_.IsVideo(i)) {
-      const bool isHalf = isHdr_ && IsHalfFloat(inputs_[i]);
-      launch.Image(surface, 0, {kKnvOrderRGBA, isHalf ? kKnvHalf : kKnvUnorm8});
+      launch.Image(surface, 0, {kKnvOrderRGBA, GetChannelType(inputs_[i].GetPlane(0)->format)});
     } else if (GetForm(inputs_[i]) == Packed) {
       launch.Image(surface, 0, kTwoChannels);   // each pixel's luma
       launch.Image(surface, 0, kFourChannels);  // and each pair's chroma
@@ -274,6 +271,11 @@ Result ComposeLaunch::Run(VideoDevice* device) {
 
 bool HasComposeKernel(u32 passId) {
   return std::ranges::find(kKernels, passId, &KernelRow::passId) != std::end(kKernels);
+}
+
+bool IsCompleteInput(const StepInput& input) {
+  return input.GetPlane(0) != nullptr && input.surface->GetPlaneSet(kFrame) != nullptr &&
+         input.conversion != nullptr && input.gamut != nullptr;
 }
 
 u32 GetKernelRotation(const ComposeStep& step) {

@@ -139,8 +139,7 @@ Result VideoLaunch::Run(VideoDevice* device) const {
 Result RunVideoToNv12Kernel(VideoDevice* device, const ComposeStep& step,
                             const StepContent& content, const ComposeFrameValues& frame) {
   const StepInput& video = content.inputs[0];
-  if (video.GetPlane(0) == nullptr || video.conversion == nullptr || video.gamut == nullptr ||
-      frame.toYuv == nullptr || !HasExtent(step.to) ||
+  if (!IsCompleteInput(video) || frame.toYuv == nullptr || !HasExtent(step.to) ||
       (!video.surface->IsSemiPlanar() && !video.IsPackedVideo())) {
     return kResultFailed;
   }
