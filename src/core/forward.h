@@ -166,7 +166,7 @@ class PassConstantBlocks;
 struct PassFieldTable;
 struct PassSurfaceSet;
 struct PassVertexSource;
-struct PcomBltRequestList;
+class PcomBltRequestList;
 struct PcomCapsBlock;
 struct PcomCapsQuery;
 class PcomComposer;
