@@ -12,14 +12,6 @@
 
 namespace roz {
 
-// The items of a call, in braces or from an array.
-template <typename T>
-class Items : public std::span<const T> {
- public:
-  Items(std::initializer_list<T> items) : std::span<const T>(items.begin(), items.size()) {}
-  Items(std::span<const T> items) : std::span<const T>(items) {}
-};
-
 // Command packages for the encoder's firmware, in the form that its version wants, and the
 // addresses that the submission must write into them. An operation adds all of its packages or none
 // and gives kResultOutOfMemory when they don't fit; it adds nothing where the version has no such
@@ -107,6 +99,14 @@ class XepFirmwareInterface : public RootObject {
   Result WriteEncodeCommand();
 
  protected:
+  // The items of a call, in braces or from an array.
+  template <typename T>
+  class Items : public std::span<const T> {
+   public:
+    Items(std::initializer_list<T> items) : std::span<const T>(items.begin(), items.size()) {}
+    Items(std::span<const T> items) : std::span<const T>(items) {}
+  };
+
   // An address in a package: in this word comes its low half, in the next the high one.
   struct Address {
     u32 word = 0;
