@@ -5,21 +5,12 @@
 
 namespace roz {
 
-// An address that is missing in a package until the submission writes it.
+// An address that packages lack until the submission writes it.
 struct ResourceReference {
   VideoResource* resource = nullptr;
-  u32 size = 0;   // bytes
-  u32 plane = 0;  // of the frame
+  u32 plane = 0;   // of the frame
+  u32 offset = 0;  // of its low half, in bytes from the first package; the high half follows
   bool isInputPicture = false;
-  u32 lowOffset = 0, highOffset = 0;  // of its halves, in bytes from the first package
-};
-
-// The same as the submission takes it.
-struct PatchRecord {
-  VideoResource* resource = nullptr;
-  SurfaceBase* surface = nullptr;
-  u32 size = 0;
-  u32 lowOffset = 0, highOffset = 0;
 };
 
 // Byte offsets of a reconstructed picture in the encoder's context buffer.
@@ -55,7 +46,6 @@ struct InputPictureRecord {
   u32 codingType = 0;  // 0 intra, 1 and 2 predicted
   u32 bytesPerPicture = 0;
   VideoResource* picture = nullptr;
-  u32 size = 0;                         // bytes
   i32 referenceSlot = -1, ownSlot = 0;  // in the context buffer; -1: none
 
   // H.264 only.

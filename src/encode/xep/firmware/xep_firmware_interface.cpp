@@ -83,8 +83,7 @@ Result XepFirmwareInterface::Append(const XepFirmwareInterface& other) {
     return kResultOutOfMemory;
   }
   for (ResourceReference reference : other.GetReferences()) {
-    reference.lowOffset += size_;
-    reference.highOffset += size_;
+    reference.offset += size_;
     references_[referenceCount_++] = reference;
   }
   std::memcpy(words_ + size_ / 4, other.words_, other.size_);
@@ -92,19 +91,15 @@ Result XepFirmwareInterface::Append(const XepFirmwareInterface& other) {
   return kResultOk;
 }
 
-u32 XepFirmwareInterface::GetPatchList(PatchRecord (&records)[kMaxReferences]) const {
-  std::ranges::transform(GetReferences(), records, [](const ResourceReference& reference) {
-    return PatchRecord{reference.resource, GetPlane(reference.resource, reference.plane),
-                       reference.size, reference.lowOffset, reference.highOffset};
-  });
-  return referenceCount_;
-}
-
-VideoResource* XepFirmwareInterface::FindInputPicture() const {
+EngineTask XepFirmwareInterface::GetTask(EngineAddress (&addresses)[kMaxReferences]) const {
+  EngineTask task{.words = GetWords(), .addresses = {addresses, referenceCount_}};
+  EngineAddress* next = addresses;
   for (const ResourceReference& reference : GetReferences()) {
-    if (reference.isInputPicture) return reference.resource;
+    *next++ = {GetPlane(reference.resource, reference.plane), reference.offset,
+               reference.offset + 4};
+    if (reference.isInputPicture) task.input = reference.resource;
   }
-  return nullptr;
+  return task;
 }
 
 Result XepFirmwareInterface::Write(const PackageFormat& format, Items<u32> payload,
@@ -123,9 +118,8 @@ Result XepFirmwareInterface::Write(const PackageFormat& format, Items<u32> paylo
   std::fill_n(words + kHeaderWords + count, room - count, 0);
 
   for (const Address& address : addresses) {
-    const u32 offset = size_ + address.word * 4;
-    references_[referenceCount_++] = {address.resource,       address.size, address.plane,
-                                      address.isInputPicture, offset,       offset + 4};
+    references_[referenceCount_++] = {address.resource, address.plane, size_ + address.word * 4,
+                                      address.isInputPicture};
   }
   size_ += format.bytes;
   return kResultOk;
@@ -163,20 +157,20 @@ Result XepFirmwareInterface::CloseFrame(u32& start, u32 lengthWord) {
 
 // --- Buffers
 
-Result XepFirmwareInterface::WriteInterfaceInfo(VideoResource* workBuffer, u32 size) {
+Result XepFirmwareInterface::WriteInterfaceInfo(VideoResource* workBuffer) {
   const PackageFormat& format = GetFormat(kPackageInterfaceInfo);
   if (version_.interface == FirmwareInterface::V3) {
-    return Write(format, {0, version_.versionWord}, {{4, workBuffer, size}});
+    return Write(format, {0, version_.versionWord}, {{4, workBuffer}});
   }
-  return Write(format, {version_.versionWord, 0, 0, 1}, {{3, workBuffer, size}});
+  return Write(format, {version_.versionWord, 0, 0, 1}, {{3, workBuffer}});
 }
 
-Result XepFirmwareInterface::WriteFeedbackRing(VideoResource* ring, u32 size, u32 recordSize,
+Result XepFirmwareInterface::WriteFeedbackRing(VideoResource* ring, u32 recordSize,
                                                u32 recordCount) {
   const FeedbackForm& form =
       version_.interface == FirmwareInterface::V3 ? kFeedback376 : kFeedback424;
-  const Result result = Write(GetFormat(kPackageFeedbackRing),
-                              {1, 0, 0, recordCount, form.headerSize}, {{3, ring, size}});
+  const Result result =
+      Write(GetFormat(kPackageFeedbackRing), {1, 0, 0, recordCount, form.headerSize}, {{3, ring}});
   if (result != kResultOk || recordSize <= form.headerSize) return result;
 
   // The statistics come in two blocks.
@@ -186,10 +180,10 @@ Result XepFirmwareInterface::WriteFeedbackRing(VideoResource* ring, u32 size, u3
 }
 
 Result XepFirmwareInterface::WriteOutputBuffer(VideoResource* ring, u32 size) {
-  return Write(GetFormat(kPackageOutputBuffer), {1, 0, 0, size}, {{3, ring, size}});
+  return Write(GetFormat(kPackageOutputBuffer), {1, 0, 0, size}, {{3, ring}});
 }
 
-Result XepFirmwareInterface::WriteContextLayout(VideoResource* buffer, u32 size,
+Result XepFirmwareInterface::WriteContextLayout(VideoResource* buffer,
                                                 const ContextLayout& layout) {
   if (layout.slotCount > ContextLayout::kMaxSlots) return kResultInvalid;
 
@@ -216,7 +210,7 @@ Result XepFirmwareInterface::WriteContextLayout(VideoResource* buffer, u32 size,
     if (places.motionAreas[i] != 0) words[places.motionAreas[i]] = layout.motionAreas[i];
   }
   return Write(GetFormat(kPackageContextLayout), std::span<const u32>(words).subspan(kHeaderWords),
-               {{2, buffer, size}});
+               {{2, buffer}});
 }
 
 Result XepFirmwareInterface::WriteDefaultTableBuffer(VideoResource* buffer, u32 size) {
@@ -224,7 +218,7 @@ Result XepFirmwareInterface::WriteDefaultTableBuffer(VideoResource* buffer, u32 
   const PackageFormat& format = GetFormat(kPackageDefaultTables);
   if (format.bytes == 0) return kResultOk;
   if (buffer == nullptr || size == 0) return kResultFailed;
-  return Write(format, {0, 0, size, kTableVersion}, {{2, buffer, size}});
+  return Write(format, {0, 0, size, kTableVersion}, {{2, buffer}});
 }
 
 Result XepFirmwareInterface::WriteTableConfig(const TableConfig& config) {
@@ -262,8 +256,9 @@ Result XepFirmwareInterface::WriteSessionInit(const SessionInitRecord& record) {
   const u32 words[] = {GetCodec() == XepCodec::H264, record.codedWidth,    record.codedHeight,
                        record.widthPadding,          record.heightPadding, mode,
                        record.sessionInitFlag};
-  if (version_.interface == FirmwareInterface::V3)
+  if (version_.interface == FirmwareInterface::V3) {
     return Write(format, std::span(words).subspan(1));
+  }
 
   u32 all[std::size(words) + 2] = {};
   std::ranges::copy(words, all);
@@ -337,47 +332,28 @@ Result XepFirmwareInterface::WritePictureControl(const HevcRateControlConfig& re
   static constexpr u32 kV3Methods[] = {0, 1, 2, 1};
   if (record.method >= std::size(kV3Methods)) return kResultFailed;
 
-  const auto& pairs = record.pairs;
-  const auto& values = record.rangeValues;
   if (version_.interface == FirmwareInterface::V3) {
-    return Write(GetFormat(kPackageEncodeMode), {kV3Methods[record.method],
-                                                 record.flag,
-                                                 record.flagE,
-                                                 record.flagF,
-                                                 record.flagG,
-                                                 pairs[0],
-                                                 pairs[1],
-                                                 pairs[2],
-                                                 pairs[3],
-                                                 pairs[4],
-                                                 pairs[5],
-                                                 pairs[6],
-                                                 pairs[7],
-                                                 0,
-                                                 record.select,
-                                                 values[0],
-                                                 values[1],
-                                                 values[2],
-                                                 values[3],
-                                                 record.flagH,
-                                                 record.flagM,
-                                                 record.flagI,
-                                                 record.flagJ,
-                                                 record.flagK,
-                                                 record.flagL,
-                                                 record.flagN,
-                                                 record.flagO});
+    u32 words[27] = {kV3Methods[record.method], record.flag, record.flagE, record.flagF,
+                     record.flagG};
+    std::ranges::copy(record.pairs, words + 5);
+    words[14] = record.select;
+    std::ranges::copy(record.rangeValues, words + 15);
+    const bool flags[] = {record.flagH, record.flagM, record.flagI, record.flagJ,
+                          record.flagK, record.flagL, record.flagN, record.flagO};
+    std::ranges::copy(flags, words + 19);
+    return Write(GetFormat(kPackageEncodeMode), std::span<const u32>(words));
   }
+
+  u32 words[16] = {};
+  std::ranges::copy(record.pairs, words);
+  std::ranges::copy(record.rangeValues, words + 8);
+  const bool flags[] = {record.flagK, record.flagL, record.flagN, record.flagO};
+  std::ranges::copy(flags, words + 12);
   return WriteTogether(
       [&] {
         return Write(GetFormat(kPackageEncodeMode), {record.method, record.flagM});
       },
-      [&] {
-        return Write(GetFormat(kPackageEncodeConfig),
-                     {pairs[0], pairs[1], pairs[2], pairs[3], pairs[4], pairs[5], pairs[6],
-                      pairs[7], values[0], values[1], values[2], values[3], record.flagK,
-                      record.flagL, record.flagN, record.flagO});
-      });
+      [&] { return Write(GetFormat(kPackageEncodeConfig), std::span<const u32>(words)); });
 }
 
 // --- Rate control
@@ -463,7 +439,7 @@ Result XepFirmwareInterface::WriteSliceControl(u32 mode, u32 start, u32 count) {
 
 // --- The picture
 
-Result XepFirmwareInterface::WriteTargetPicture(VideoResource* resource, u32 size) {
+Result XepFirmwareInterface::WriteTargetPicture(VideoResource* resource) {
   const PackageFormat& format = GetFormat(kPackageTargetPicture);
   if (resource == nullptr) return Write(format, {0});
 
@@ -475,10 +451,10 @@ Result XepFirmwareInterface::WriteTargetPicture(VideoResource* resource, u32 siz
   } else if (resource->format == ResourceFormat::P010) {
     pitch = picture.luma->GetPitchInFormat(SurfaceFormat::R16);
   }
-  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, pitch}, {{3, resource, size}});
+  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, pitch}, {{3, resource}});
 }
 
-Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource, u32 size) {
+Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource) {
   const PackageFormat& format = GetFormat(kPackageSecondInput);
   if (resource == nullptr || format.bytes == 0) return Write(format, {0});
 
@@ -490,30 +466,27 @@ Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource, u32 size)
   const u32 pitch = picture.luma->GetPitchInFormat(SurfaceFormat::R8);
   const u32 chromaPitch = picture.chroma->GetPitchInFormat(SurfaceFormat::RG8);
   if (version_.interface == FirmwareInterface::V13) {
-    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch},
-                 {{3, resource, size}, {5, resource, size, 1}});
+    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch}, {{3, resource}, {5, resource, 1}});
   }
-  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch},
-               {{3, resource, size}});
+  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch}, {{3, resource}});
 }
 
-Result XepFirmwareInterface::WriteReadBuffer(VideoResource* buffer, u32 size) {
+Result XepFirmwareInterface::WriteReadBuffer(VideoResource* buffer) {
   const PackageFormat& format = GetFormat(kPackageReadBuffer);
-  return buffer != nullptr ? Write(format, {1}, {{3, buffer, size}}) : Write(format, {0});
+  return buffer != nullptr ? Write(format, {1}, {{3, buffer}}) : Write(format, {0});
 }
 
-Result XepFirmwareInterface::WriteQpMap(u32 mode, VideoResource* map, u32 size) {
+Result XepFirmwareInterface::WriteQpMap(u32 mode, VideoResource* map) {
   const PackageFormat& format = GetFormat(kPackageQpMap);
   const SurfaceBase* const plane = GetPlane(map, 0);
   if (mode == 0 || plane == nullptr) return Write(format, {mode});
-  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)},
-               {{3, map, size}});
+  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)}, {{3, map}});
 }
 
-Result XepFirmwareInterface::WriteTargetBuffer(bool isUsed, VideoResource* buffer, u32 size) {
+Result XepFirmwareInterface::WriteTargetBuffer(bool isUsed, VideoResource* buffer) {
   const PackageFormat& format = GetFormat(kPackageTargetBuffer);
   if (!isUsed || buffer == nullptr) return Write(format, {isUsed});
-  return Write(format, {1}, {{3, buffer, size}});
+  return Write(format, {1}, {{3, buffer}});
 }
 
 Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record, bool inputTiling) {
@@ -548,8 +521,7 @@ Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record,
   *next++ = u32(record.referenceSlot);
   *next = u32(record.ownSlot);
 
-  const Address addresses[] = {{4, picture, record.size, 0, true},
-                               {6, picture, record.size, 1, true}};
+  const Address addresses[] = {{4, picture, 0, true}, {6, picture, 1, true}};
   return WriteTogether(
       [&] {
         return Write(GetFormat(kPackageInputPicture), std::span<const u32>(words),

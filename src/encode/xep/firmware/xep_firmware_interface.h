@@ -5,6 +5,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "encode/engine/encode_command_submitter.h"
 #include "encode/xep/firmware/firmware_records.h"
 #include "encode/xep/firmware/firmware_versions.h"
 #include "encode/xep/session/h264_parameters.h"
@@ -29,13 +30,13 @@ class XepFirmwareInterface : public RootObject {
 
   void Reset();
   Result Append(const XepFirmwareInterface& other);
-  const u32* GetBuffer() const { return words_; }
-  u32 GetSize() const { return size_; }  // bytes
+  std::span<const u32> GetWords() const { return {words_, size_ / 4}; }
   std::span<const ResourceReference> GetReferences() const {
     return {references_, referenceCount_};
   }
-  u32 GetPatchList(PatchRecord (&records)[kMaxReferences]) const;  // how many
-  VideoResource* FindInputPicture() const;                         // or null
+
+  // For the submission, which needs `addresses` until it is done.
+  EngineTask GetTask(EngineAddress (&addresses)[kMaxReferences]) const;
 
   // --- What encloses others. The End operations write their length.
 
@@ -46,10 +47,10 @@ class XepFirmwareInterface : public RootObject {
 
   // --- Buffers. Sizes are in bytes.
 
-  Result WriteInterfaceInfo(VideoResource* workBuffer, u32 size);
-  Result WriteFeedbackRing(VideoResource* ring, u32 size, u32 recordSize, u32 recordCount);
+  Result WriteInterfaceInfo(VideoResource* workBuffer);
+  Result WriteFeedbackRing(VideoResource* ring, u32 recordSize, u32 recordCount);
   Result WriteOutputBuffer(VideoResource* ring, u32 size);
-  Result WriteContextLayout(VideoResource* buffer, u32 size, const ContextLayout& layout);
+  Result WriteContextLayout(VideoResource* buffer, const ContextLayout& layout);
   Result WriteDefaultTableBuffer(VideoResource* buffer, u32 size);
   Result WriteTableConfig(const TableConfig& config);
   Result WriteTableParams(const TableParams& params);
@@ -90,11 +91,11 @@ class XepFirmwareInterface : public RootObject {
 
   // --- The picture. Null resources are told as missing.
 
-  Result WriteTargetPicture(VideoResource* picture, u32 size);
-  Result WriteSecondInput(VideoResource* picture, u32 size);
-  Result WriteReadBuffer(VideoResource* buffer, u32 size);
-  Result WriteQpMap(u32 mode, VideoResource* map, u32 size);
-  Result WriteTargetBuffer(bool isUsed, VideoResource* buffer, u32 size);
+  Result WriteTargetPicture(VideoResource* picture);
+  Result WriteSecondInput(VideoResource* picture);
+  Result WriteReadBuffer(VideoResource* buffer);
+  Result WriteQpMap(u32 mode, VideoResource* map);
+  Result WriteTargetBuffer(bool isUsed, VideoResource* buffer);
   Result WriteInputPicture(const InputPictureRecord& record, bool inputTiling);
   Result WriteEncodeCommand();
 
@@ -111,7 +112,6 @@ class XepFirmwareInterface : public RootObject {
   struct Address {
     u32 word = 0;
     VideoResource* resource = nullptr;
-    u32 size = 0;
     u32 plane = 0;
     bool isInputPicture = false;
   };

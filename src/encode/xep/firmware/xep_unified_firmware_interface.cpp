@@ -2,7 +2,6 @@
 
 #include <iterator>
 
-#include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -23,8 +22,8 @@ bool IsTilingKnown(const SurfaceBase& surface) {
 
 }  // namespace
 
-Result XepUnifiedFirmwareInterface::AppendSessionInfo(VideoResource* workBuffer, u32 size) {
-  return Write(GetFormat(kPackageInterfaceInfo), {version_.versionWord}, {{3, workBuffer, size}});
+Result XepUnifiedFirmwareInterface::AppendSessionInfo(VideoResource* workBuffer) {
+  return Write(GetFormat(kPackageInterfaceInfo), {version_.versionWord}, {{3, workBuffer}});
 }
 
 Result XepUnifiedFirmwareInterface::AppendUnifiedTaskHeader() { return BeginTask(1, 0); }
@@ -85,15 +84,14 @@ Result XepUnifiedFirmwareInterface::AppendPackage8(u32 qp) {
   return WriteLayerPictureParams({.qpIntra = qp, .minQpIntra = 1, .maxQpIntra = 51}, true);
 }
 
-Result XepUnifiedFirmwareInterface::AppendPictureStore(VideoResource* buffer, u32 size, u32 pitch,
+Result XepUnifiedFirmwareInterface::AppendPictureStore(VideoResource* buffer, u32 pitch,
                                                        u32 chromaOffset) {
   ContextLayout layout{.lumaPitch = pitch, .chromaPitch = pitch, .slotCount = 1};
   layout.slots[0].chroma = chromaOffset;
-  return WriteContextLayout(buffer, size, layout);
+  return WriteContextLayout(buffer, layout);
 }
 
-Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u32 size,
-                                                       u32 outputSlotSize) {
+Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u32 outputSlotSize) {
   constexpr u32 kPredicted = 1, kNoType = 3;
   const SurfaceBase* const luma = GetLuma(picture);
   if (luma == nullptr || !IsTilingKnown(*luma)) return kResultInvalid;
@@ -101,7 +99,6 @@ Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u
   InputPictureRecord record{.codingType = kPredicted,
                             .bytesPerPicture = outputSlotSize,
                             .picture = picture,
-                            .size = size,
                             .referenceSlot = 0xFFFF};
   for (H264ReferencePicture& reference : record.references) reference.codingType = kNoType;
   return WriteInputPicture(record, true);
@@ -114,8 +111,8 @@ Result XepUnifiedFirmwareInterface::AppendReferencePair(const ReferencePairRecor
   if (luma == nullptr) return kResultInvalid;
 
   const u32 granularity = record.granularity <= 4 ? record.granularity : 0;
-  const Address output = {4, record.outputBuffer, record.outputSize};
-  const Address second = {6, record.secondPicture, record.secondSize};
+  const Address output = {4, record.outputBuffer};
+  const Address second = {6, record.secondPicture};
   if (version_.interface == FirmwareInterface::V14) {
     return Write({kId, 36}, {granularity, record.outputKinds}, {output, second});
   }
@@ -125,16 +122,9 @@ Result XepUnifiedFirmwareInterface::AppendReferencePair(const ReferencePairRecor
       {kId, 56},
       {granularity, record.outputKinds, 0, 0, 0, 0, 0, 0, luma->GetPitchInFormat(SurfaceFormat::R8),
        luma->GetPitchInFormat(SurfaceFormat::RG8), luma->GetSwizzleMode()},
-      {output, second, {8, record.secondPicture, record.secondSize, 1}});
+      {output, second, {8, record.secondPicture, 1}});
 }
 
 Result XepUnifiedFirmwareInterface::AppendPictureOp() { return Write({0x100000A, 8}, {}); }
-
-u32 XepUnifiedFirmwareInterface::GetFrameSize(VideoResource* picture) {
-  const SurfaceBase* const luma = GetLuma(picture);
-  if (luma == nullptr) return 0;
-  if (picture->format != ResourceFormat::NV12) ROZ_LOG(kLogXepEncode);
-  return luma->GetPitchInFormat(SurfaceFormat::R8) * picture->height * 3 / 2;
-}
 
 }  // namespace roz

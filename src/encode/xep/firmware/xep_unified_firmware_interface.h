@@ -22,9 +22,7 @@ struct XepThirdConfigRecord {
 // The second picture, and the buffer that gets what the firmware finds.
 struct ReferencePairRecord {
   VideoResource* secondPicture = nullptr;
-  u32 secondSize = 0;  // bytes
   VideoResource* outputBuffer = nullptr;
-  u32 outputSize = 0;
   u32 outputKinds = 0, granularity = 0;
 };
 
@@ -34,7 +32,7 @@ class XepUnifiedFirmwareInterface : public XepFirmwareInterface {
  public:
   using XepFirmwareInterface::XepFirmwareInterface;  // V13 and V14
 
-  Result AppendSessionInfo(VideoResource* workBuffer, u32 size);
+  Result AppendSessionInfo(VideoResource* workBuffer);
   Result AppendUnifiedTaskHeader();
   Result AppendUnifiedSessionConfig(const XepThirdSessionInitRecord& record);
   Result AppendEncodeConfig(const XepThirdConfigRecord& record);
@@ -42,13 +40,10 @@ class XepUnifiedFirmwareInterface : public XepFirmwareInterface {
   Result AppendPackage8(u32 qp);
 
   // The picture store has room for one picture.
-  Result AppendPictureStore(VideoResource* buffer, u32 size, u32 pitch, u32 chromaOffset);
-  Result AppendInputPicture(VideoResource* picture, u32 size, u32 outputSlotSize);
+  Result AppendPictureStore(VideoResource* buffer, u32 pitch, u32 chromaOffset);
+  Result AppendInputPicture(VideoResource* picture, u32 outputSlotSize);
   Result AppendReferencePair(const ReferencePairRecord& record);
   Result AppendPictureOp();
-
-  // Bytes of an NV12 picture.
-  static u32 GetFrameSize(VideoResource* picture);
 };
 
 }  // namespace roz

@@ -22,13 +22,4 @@ struct XepTypedValue {
 };
 static_assert(sizeof(XepTypedValue) == 20);
 
-// What applications hear about properties.
-enum PropertyStatus : u32 {
-  kPropertyOk = 0,
-  kPropertyMissing = 0x40000000,  // there is no such property, or not for this layer
-  kPropertyFailed = 0x80000000,
-  kPropertyRefused = 0x80000002,     // the value
-  kPropertyNotAllowed = 0x80000009,  // to read or write, now or at all
-};
-
 }  // namespace roz

@@ -21,21 +21,21 @@ Result XepProperty::Initialize() {
   return result == kResultOk ? Accepts(current) : result;
 }
 
-PropertyStatus XepProperty::SetValue(const XepTypedValue* candidate) {
-  if (candidate == nullptr || candidate->type != row.type) return kPropertyRefused;
+EncodeStatus XepProperty::SetValue(const XepTypedValue* candidate) {
+  if (candidate == nullptr || candidate->type != row.type) return kEncodeBadArgument;
   if (session_.GetTable().skipsEqualValues && row.type != ValueType::Resource &&
       candidate->word == current.word) {
-    return kPropertyOk;
+    return kEncodeOk;
   }
 
   staged = *candidate;
   if (session_.ValidateDependents(*this) != kResultOk || Accepts(staged) != kResultOk) {
     staged = current;
-    return kPropertyRefused;
+    return kEncodeBadArgument;
   }
   current = staged;
   session_.OnPropertyChanged(*this);
-  return kPropertyOk;
+  return kEncodeOk;
 }
 
 Result XepProperty::GetRange(bool, XepTypedValue*, XepTypedValue*) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/root_object.h"
+#include "encode/interface/encode_interface_factory.h"
 #include "encode/xep/property/property_table.h"
 
 namespace roz {
@@ -19,7 +20,7 @@ class XepProperty : public RootObject {
   u32 packages = 0, blocks = 0;
 
   Result Initialize();  // the limits; kResultInvalid when they exclude the value
-  PropertyStatus SetValue(const XepTypedValue* candidate);
+  EncodeStatus SetValue(const XepTypedValue* candidate);
 
   // kResultNotHandled: has no such limits.
   virtual Result GetRange(bool absolute, XepTypedValue* maximum, XepTypedValue* minimum) const;

@@ -8,14 +8,14 @@
 namespace roz {
 namespace {
 
-PropertyStatus ToStatus(Result result) {
+EncodeStatus ToStatus(Result result) {
   switch (result) {
     case kResultOk:
-      return kPropertyOk;
+      return kEncodeOk;
     case kResultNotHandled:
-      return kPropertyNotAllowed;
+      return kEncodeWrongState;
     default:
-      return kPropertyFailed;
+      return kEncodeFailed;
   }
 }
 
@@ -44,35 +44,35 @@ bool XepSession::IsFeedbackProperty(XepPropertyId id) const {
       table_.feedback, [=](const auto& range) { return id >= range.first && id <= range.last; });
 }
 
-PropertyStatus XepSession::GetPropertyValue(XepPropertyId id, XepTypedValue* value) const {
+EncodeStatus XepSession::GetPropertyValue(XepPropertyId id, XepTypedValue* value) const {
   const XepProperty* const property = FindForApplication(id);
-  if (property == nullptr) return kPropertyMissing;
-  if (property->row.kind == PropertyRow::kPlain) return kPropertyNotAllowed;
+  if (property == nullptr) return kEncodeUnknownProperty;
+  if (property->row.kind == PropertyRow::kPlain) return kEncodeWrongState;
 
   *value = property->current;
-  return kPropertyOk;
+  return kEncodeOk;
 }
 
-PropertyStatus XepSession::SetPropertyValue(XepPropertyId id, const XepTypedValue* value) {
+EncodeStatus XepSession::SetPropertyValue(XepPropertyId id, const XepTypedValue* value) {
   XepProperty* const property = FindForApplication(id);
-  if (property == nullptr) return kPropertyMissing;
+  if (property == nullptr) return kEncodeUnknownProperty;
   const u32 flags = property->row.flags;
-  if ((flags & kReadOnly) || ((flags & kStatic) && !configurationOpen)) return kPropertyNotAllowed;
+  if ((flags & kReadOnly) || ((flags & kStatic) && !configurationOpen)) return kEncodeWrongState;
 
   return property->SetValue(value);
 }
 
-PropertyStatus XepSession::GetPropertyRange(XepPropertyId id, bool absolute, XepTypedValue* maximum,
-                                            XepTypedValue* minimum) const {
+EncodeStatus XepSession::GetPropertyRange(XepPropertyId id, bool absolute, XepTypedValue* maximum,
+                                          XepTypedValue* minimum) const {
   const XepProperty* const property = FindForApplication(id);
-  if (property == nullptr) return kPropertyMissing;
+  if (property == nullptr) return kEncodeUnknownProperty;
   return ToStatus(property->GetRange(absolute, maximum, minimum));
 }
 
-PropertyStatus XepSession::GetPropertyValueList(XepPropertyId id, bool full, u32* count,
-                                                XepTypedValue* values) const {
+EncodeStatus XepSession::GetPropertyValueList(XepPropertyId id, bool full, u32* count,
+                                              XepTypedValue* values) const {
   const XepProperty* const property = FindForApplication(id);
-  if (property == nullptr) return kPropertyMissing;
+  if (property == nullptr) return kEncodeUnknownProperty;
   return ToStatus(property->GetList(full, count, values));
 }
 

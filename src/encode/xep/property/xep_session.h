@@ -28,12 +28,12 @@ class XepSession : public RootObject {
   // optional, a list without `values` gives only their count.
   bool HasProperty(XepPropertyId id) const { return FindProperty(GetPropertyGroup(id), id); }
   bool IsFeedbackProperty(XepPropertyId id) const;
-  PropertyStatus GetPropertyValue(XepPropertyId id, XepTypedValue* value) const;
-  PropertyStatus SetPropertyValue(XepPropertyId id, const XepTypedValue* value);
-  PropertyStatus GetPropertyRange(XepPropertyId id, bool absolute, XepTypedValue* maximum,
-                                  XepTypedValue* minimum) const;
-  PropertyStatus GetPropertyValueList(XepPropertyId id, bool full, u32* count,
-                                      XepTypedValue* values) const;
+  EncodeStatus GetPropertyValue(XepPropertyId id, XepTypedValue* value) const;
+  EncodeStatus SetPropertyValue(XepPropertyId id, const XepTypedValue* value);
+  EncodeStatus GetPropertyRange(XepPropertyId id, bool absolute, XepTypedValue* maximum,
+                                XepTypedValue* minimum) const;
+  EncodeStatus GetPropertyValueList(XepPropertyId id, bool full, u32* count,
+                                    XepTypedValue* values) const;
 
   // For the steps that derive something. The property must exist.
   u32 ReadProperty(u32 group, XepPropertyId id, PropertyBinding binding = {});

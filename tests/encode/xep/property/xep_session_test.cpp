@@ -30,18 +30,18 @@ class Session : public XepSession {
   }
   u32 Get(XepPropertyId id) {
     XepTypedValue value;
-    EXPECT_EQ(GetPropertyValue(id, &value), kPropertyOk);
+    EXPECT_EQ(GetPropertyValue(id, &value), kEncodeOk);
     return value.word;
   }
   std::pair<u32, u32> GetRange(XepPropertyId id, bool absolute = false) {
     XepTypedValue maximum, minimum;
-    EXPECT_EQ(GetPropertyRange(id, absolute, &maximum, &minimum), kPropertyOk);
+    EXPECT_EQ(GetPropertyRange(id, absolute, &maximum, &minimum), kEncodeOk);
     return {minimum.word, maximum.word};
   }
   std::vector<u32> GetList(XepPropertyId id, bool full = false) {
     XepTypedValue values[16];
     u32 count = 16;
-    EXPECT_EQ(GetPropertyValueList(id, full, &count, values), kPropertyOk);
+    EXPECT_EQ(GetPropertyValueList(id, full, &count, values), kEncodeOk);
     std::vector<u32> words;
     for (u32 i = 0; i < count; ++i) words.push_back(values[i].word);
     return words;
@@ -51,7 +51,7 @@ class Session : public XepSession {
 struct Step {
   XepPropertyId id;
   u32 value;
-  u32 status = kPropertyOk;
+  u32 status = kEncodeOk;
 };
 
 struct Case {
@@ -74,7 +74,7 @@ TEST_P(SettingPropertiesTest, GivesStatus) {
     const u32 before = property.current.word;
     SCOPED_TRACE(testing::Message() << "property " << step.id << " = " << step.value);
     EXPECT_EQ(session.Set(step.id, step.value), step.status);
-    EXPECT_EQ(property.current.word, step.status == kPropertyOk ? step.value : before);
+    EXPECT_EQ(property.current.word, step.status == kEncodeOk ? step.value : before);
     EXPECT_EQ(property.staged.word, property.current.word);
   }
   for (const PropertyRow& row : GetParam().table.rows) {
@@ -83,7 +83,7 @@ TEST_P(SettingPropertiesTest, GivesStatus) {
   }
 }
 
-constexpr u32 kRefused = kPropertyRefused;
+constexpr u32 kRefused = kEncodeBadArgument;
 
 const Case kCases[] = {
     {"H264WidthNeedsLevel",
@@ -228,12 +228,12 @@ TEST(XepSessionTest, LimitsFollowOtherProperties) {
 TEST(XepSessionTest, ListIsCutToItsRoom) {
   Session session(kH264PropertyTable);
   u32 count = 0;
-  EXPECT_EQ(session.GetPropertyValueList(H264::Level, false, &count, nullptr), kPropertyOk);
+  EXPECT_EQ(session.GetPropertyValueList(H264::Level, false, &count, nullptr), kEncodeOk);
   EXPECT_EQ(count, 6u);
 
   XepTypedValue values[3];
   count = 2;
-  EXPECT_EQ(session.GetPropertyValueList(H264::Level, false, &count, values), kPropertyOk);
+  EXPECT_EQ(session.GetPropertyValueList(H264::Level, false, &count, values), kEncodeOk);
   EXPECT_EQ(count, 2u);
   EXPECT_EQ(values[1].word, 41u);
   EXPECT_EQ(values[2].word, 0u);
@@ -244,7 +244,7 @@ TEST(XepSessionTest, LayerIndexChoosesLayer) {
   session.Set(H264::LayerIndex, 2);
   session.Set(H264::TargetBitrate, 500);
   XepTypedValue value;
-  EXPECT_EQ(session.GetPropertyValue(H264::PictureWidth, &value), kPropertyMissing);
+  EXPECT_EQ(session.GetPropertyValue(H264::PictureWidth, &value), kEncodeUnknownProperty);
   EXPECT_EQ(session.Get(H264::LayerIndex), 2u);
 
   session.Set(H264::LayerIndex, 0);
@@ -258,24 +258,24 @@ TEST(XepSessionTest, WhatIsNotAllowed) {
   XepTypedValue value{.type = ValueType::Unsigned, .word = 1234}, other;
   u32 count = 0;
   EXPECT_EQ(session.Get(H264::CapabilityWord), 1234u);
-  EXPECT_EQ(session.SetPropertyValue(H264::CapabilityWord, &value), kPropertyNotAllowed);
-  EXPECT_EQ(session.GetPropertyValue(H264::InputPictureResource, &value), kPropertyNotAllowed);
-  EXPECT_EQ(session.GetPropertyRange(H264::Level, false, &value, &other), kPropertyNotAllowed);
+  EXPECT_EQ(session.SetPropertyValue(H264::CapabilityWord, &value), kEncodeWrongState);
+  EXPECT_EQ(session.GetPropertyValue(H264::InputPictureResource, &value), kEncodeWrongState);
+  EXPECT_EQ(session.GetPropertyRange(H264::Level, false, &value, &other), kEncodeWrongState);
   EXPECT_EQ(session.GetPropertyValueList(H264::PictureWidth, false, &count, nullptr),
-            kPropertyNotAllowed);
-  EXPECT_EQ(session.SetPropertyValue(H264::Level, nullptr), kPropertyRefused);
+            kEncodeWrongState);
+  EXPECT_EQ(session.SetPropertyValue(H264::Level, nullptr), kEncodeBadArgument);
   value = {.type = ValueType::Signed, .word = 41};
-  EXPECT_EQ(session.SetPropertyValue(H264::Level, &value), kPropertyRefused);
+  EXPECT_EQ(session.SetPropertyValue(H264::Level, &value), kEncodeBadArgument);
   for (const XepPropertyId missing : {59u, 96u, 133u, 255u, ~0u}) {
-    EXPECT_EQ(session.GetPropertyValue(missing, &value), kPropertyMissing) << missing;
-    EXPECT_EQ(session.SetPropertyValue(missing, &value), kPropertyMissing) << missing;
+    EXPECT_EQ(session.GetPropertyValue(missing, &value), kEncodeUnknownProperty) << missing;
+    EXPECT_EQ(session.SetPropertyValue(missing, &value), kEncodeUnknownProperty) << missing;
   }
   EXPECT_TRUE(session.IsFeedbackProperty(103) && session.IsFeedbackProperty(117));
   EXPECT_FALSE(session.IsFeedbackProperty(104) || session.IsFeedbackProperty(0));
 
   session.configurationOpen = false;
-  EXPECT_EQ(session.Set(H264::Level, 41), kPropertyNotAllowed);
-  EXPECT_EQ(session.Set(H264::TargetBitrate, 1), kPropertyOk);
+  EXPECT_EQ(session.Set(H264::Level, 41), kEncodeWrongState);
+  EXPECT_EQ(session.Set(H264::TargetBitrate, 1), kEncodeOk);
 }
 
 TEST(XepSessionTest, SetClearsWhatWasBound) {
