@@ -48,6 +48,7 @@ class XepFirmwareInterface : public RootObject {
   // --- Buffers. Sizes are in bytes.
 
   Result WriteInterfaceInfo(VideoResource* workBuffer);
+  // The ring stays when only what asks for statistics does not fit.
   Result WriteFeedbackRing(VideoResource* ring, u32 recordSize, u32 recordCount);
   Result WriteOutputBuffer(VideoResource* ring, u32 size);
   Result WriteContextLayout(VideoResource* buffer, const ContextLayout& layout);
