@@ -24,8 +24,8 @@ class XepSession : public RootObject {
   Result BuildProperties(const PropertyOptions& options);
   virtual void ReleasePropertyTable(VideoDevice*);
 
-  // For applications, who choose the layer by setting the layer index. A list without `values` gives
-  // only the count.
+  // For applications, who choose the layer by setting the layer index. A list without `values`
+  // gives only the count.
   bool HasProperty(XepPropertyId id) const { return FindProperty(GetPropertyGroup(id), id); }
   bool IsFeedbackProperty(XepPropertyId id) const;
   EncodeStatus GetPropertyValue(XepPropertyId id, XepTypedValue* value) const;
