@@ -172,8 +172,7 @@ Result KexFirmwareInterface::CreateLocalBuffer(VideoDevice* device) {
   const u32 rows = answer[2] / kWidth + (answer[2] % kWidth != 0);
   if (device->CreateResource(&localBuffer_, kWidth, rows, ResourceFormat::X8,
                              {6, 0x2801, 0, 8, 0}) != kResultOk ||
-      device->surfaceBlitter->ColorFill(device, localBuffer_, 0) != kResultOk ||
-      localBuffer_->Lock(device, 0) != kResultOk) {
+      device->surfaceBlitter->ColorFill(device, localBuffer_, 0) != kResultOk) {
     return kResultFailed;
   }
   const AllocationHandles* const handles =
