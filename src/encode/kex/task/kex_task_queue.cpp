@@ -221,8 +221,12 @@ Result KexTaskQueue::AcquireTask(VideoDevice* device, KexPackageSet** task) {
 
 Result KexTaskQueue::Submit(VideoDevice* device) {
   if (device == nullptr || !isOpen_ || !tasks_[writeIndex_]->IsComplete()) return kResultFailed;
-  writeIndex_ = Advance(writeIndex_);
-  return Schedule(device);
+  const u32 index = writeIndex_;
+  writeIndex_ = Advance(index);
+  const Result result = Schedule(device);
+  // The caller takes it for refused, so it may not go later.
+  if (result != kResultOk && submitIndex_ != writeIndex_) writeIndex_ = index;
+  return result;
 }
 
 Result KexTaskQueue::Drain(VideoDevice* device) {

@@ -146,6 +146,20 @@ TEST_F(KexTaskQueueTest, ATaskThatLacksItsPackagesBlocksNoOther) {
   submitted = 1;
 }
 
+TEST_F(KexTaskQueueTest, ATaskThatFailsIsNotSubmittedLater) {
+  Open(true);
+  KexPackageSet* task = nullptr;
+  ASSERT_EQ(queue->AcquireTask(&device, &task), kResultOk);
+  task->operation = kKexEndSession;
+  device.commandSpaceIsFull = true;
+  EXPECT_EQ(queue->Submit(&device), kResultFailed);
+  device.commandSpaceIsFull = false;
+  AddPicture();
+  ASSERT_EQ(device.submissions.size(), 1u);
+  EXPECT_EQ(GetSubmitted().back().id, u32(kKexIdEncode));
+  submitted = 1;
+}
+
 TEST_F(KexTaskQueueTest, ThreePicturesAreInFlightAndThenTheyGoInPairs) {
   struct Case {
     const char* name;
