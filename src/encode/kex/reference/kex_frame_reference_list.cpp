@@ -76,10 +76,15 @@ bool KexFrameReferenceList::EncodePicture(const KexPictureDescriptor& given) {
     progress_ = before;
     return Refuse(given);
   }
-  if (!EncodeAs(picture, type)) return false;
+  if (EncodeAs(picture, type)) return true;
+  // It may also have been encoded, and a B picture that follows it not.
+  if (progress_.pictureNumber == before.pictureNumber) progress_ = before;
+  return false;
+}
+
+void KexFrameReferenceList::Accept() {
   ++progress_.pictureNumber;
   ++progress_.displayNumber;
-  return true;
 }
 
 // A picture that is only copied on its way through the encoder. It leaves no trace in the stream.
@@ -156,9 +161,9 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
 
   if (!SelectActive(*type, *picture)) return false;
   if (onlyLongTerm_) {
-    DropShortTerm(&newestShortTerm_);
-    for (u32& entry : list0_) DropShortTerm(&entry);
-    for (u32& entry : pendingList1_) DropShortTerm(&entry);
+    DropShortTerm(&lists_.newestShortTerm);
+    for (u32& entry : lists_.list0) DropShortTerm(&entry);
+    for (u32& entry : lists_.pendingList1) DropShortTerm(&entry);
   }
   if (plansAnew) {
     if (plansBudgets_ && !PlanBudgets(*picture, *type)) return false;
@@ -197,7 +202,7 @@ bool KexFrameReferenceList::EncodeAs(const KexPictureDescriptor& picture, KexPic
     case kKexPictureIdr:
       if (!Flush(false, false)) return Refuse(picture);
       if (progress_.refreshPictures == 0) progress_.displayNumber = 0;
-      return SetupPicture(picture, progress_.displayNumber, kKexPictureIdr);
+      return EncodeAnchor(picture, kKexPictureIdr);
     case kKexPictureI:
     case kKexPictureP:
     case kKexPictureSecondP:
@@ -213,20 +218,21 @@ bool KexFrameReferenceList::EncodeAs(const KexPictureDescriptor& picture, KexPic
       if (queuedCount_ == 0 && IsSecondField()) {  // of a frame that is not a B picture
         KexPictureDescriptor second = picture;
         second.endOfSequence = second.endOfStream = false;
-        return SetupPicture(second, progress_.displayNumber, kKexPictureP);
+        return EncodeAnchor(second, kKexPictureP);
       }
   }
   queue_[queuedCount_++] = {picture, progress_.displayNumber};
+  Accept();
   return true;
 }
 
 // The B pictures before it follow it in the stream, so what ends the stream goes to their last.
 bool KexFrameReferenceList::EncodeAnchor(KexPictureDescriptor picture, KexPictureType type) {
-  if (queuedCount_ == 0) return SetupPicture(picture, progress_.displayNumber, type);
   const bool endOfSequence = picture.endOfSequence, endOfStream = picture.endOfStream;
-  picture.endOfSequence = picture.endOfStream = false;
+  if (queuedCount_ != 0) picture.endOfSequence = picture.endOfStream = false;
   if (!SetupPicture(picture, progress_.displayNumber, type)) return false;
   const bool hasSecondField = options_.fieldMode && !IsSecondField();
+  Accept();
   return hasSecondField || EncodeQueue(endOfSequence, endOfStream);
 }
 
@@ -281,14 +287,19 @@ bool KexFrameReferenceList::SetupPicture(const KexPictureDescriptor& picture, u3
   record_.picturesLeftP = budgets_[0].p;
   record_.picturesLeftB = budgets_[0].b;
   record_.picturesLeftRefresh = budgets_[0].refresh;
+  const Lists before = lists_;
   if (type == kKexPictureIdr) {
-    record_.idrPicId = idrPicId_++;
-    referenceNumber_ = 0;
+    record_.idrPicId = idrPicId_;
+    lists_.referenceNumber = 0;
   }
-  record_.frameNumber = referenceNumber_ / GetPicturesPerFrame();
+  record_.frameNumber = lists_.referenceNumber / GetPicturesPerFrame();
   record_.pictureOrderCount = countsFrames_ ? 2 * record_.frameNumber : displayNumber;
   SetRefreshWindow();
-  if (!Rebuild()) return false;
+  if (!Rebuild()) {
+    lists_ = before;
+    return false;
+  }
+  if (type == kKexPictureIdr) ++idrPicId_;
   CountDown(type);
   return true;
 }
@@ -323,7 +334,7 @@ void KexFrameReferenceList::CountDown(KexPictureType type) {
 
 // The B pictures before the last anchor are done: it takes the place of the older one.
 void KexFrameReferenceList::PromotePending(References* out) {
-  u32 &current = list0_[parity_], &pending = pendingList1_[parity_];
+  u32 &current = lists_.list0[lists_.parity], &pending = lists_.pendingList1[lists_.parity];
   if (bPictureCount_ == 0 || pending == kKexNone) return;
   if (current != kKexNone) {
     out->dropped = current;
@@ -340,10 +351,10 @@ bool KexFrameReferenceList::GetReferences(References* out) {
   record_.referenceFlag = true;
   switch (record_.pictureType) {
     case kKexPictureIdr:
-      newestShortTerm_ = kKexNone;
-      std::ranges::fill(list0_, kKexNone);
-      std::ranges::fill(pendingList1_, kKexNone);
-      parity_ = 0;
+      lists_.newestShortTerm = kKexNone;
+      std::ranges::fill(lists_.list0, kKexNone);
+      std::ranges::fill(lists_.pendingList1, kKexNone);
+      lists_.parity = 0;
       return true;
 
     case kKexPictureI:
@@ -354,22 +365,22 @@ bool KexFrameReferenceList::GetReferences(References* out) {
     case kKexPictureSecondP: {
       // The second field of an IDR frame has only the first to refer to.
       const bool refersToFirstField =
-          options_.fieldMode && referenceNumber_ == 1 && !options_.intraSecondField;
+          options_.fieldMode && lists_.referenceNumber == 1 && !options_.intraSecondField;
       PromotePending(out);
       if (onlyLongTerm_) {
         out->list0 = FindNewest(record_.picture.bottomField != refersToFirstField);
         return out->list0 != kKexNone;
       }
-      out->list0 = list0_[refersToFirstField ? 1 - parity_ : parity_];
-      out->isList0Newest = out->list0 == newestShortTerm_;
+      out->list0 = lists_.list0[refersToFirstField ? 1 - lists_.parity : lists_.parity];
+      out->isList0Newest = out->list0 == lists_.newestShortTerm;
       return true;
     }
 
     case kKexPictureB:
       if (!options_.allowsBPictures) return false;
       record_.referenceFlag = queuedCount_ > GetPicturesPerFrame() && !bPicturesUnreferenced_;
-      out->list0 = list0_[parity_];
-      out->list1 = pendingList1_[parity_];
+      out->list0 = lists_.list0[lists_.parity];
+      out->list1 = lists_.pendingList1[lists_.parity];
       out->isList0Newest = true;
       if (record_.referenceFlag && out->list0 != kKexNone) {
         out->dropped = out->list0;
@@ -384,20 +395,20 @@ bool KexFrameReferenceList::GetReferences(References* out) {
 
 void KexFrameReferenceList::AfterPicture(u32 entry) {
   if (record_.referenceFlag) {
-    ++referenceNumber_;
-    if (IsShortTerm(entry)) newestShortTerm_ = entry;
-    u32& current = list0_[parity_];
+    ++lists_.referenceNumber;
+    if (IsShortTerm(entry)) lists_.newestShortTerm = entry;
+    u32& current = lists_.list0[lists_.parity];
     if (bPictureCount_ == 0) {
       if (IsShortTerm(current)) entries_[current].inUse = false;
       current = entry;
     } else if (record_.pictureType != kKexPictureB && current != kKexNone) {
-      pendingList1_[parity_] = entry;
+      lists_.pendingList1[lists_.parity] = entry;
     } else {
       current = entry;
     }
   }
   onlyLongTerm_ = false;
-  if (options_.fieldMode) parity_ = 1 - parity_;
+  if (options_.fieldMode) lists_.parity = 1 - lists_.parity;
 }
 
 }  // namespace roz

@@ -43,6 +43,15 @@ class KexFrameReferenceList : public KexReferenceList {
     u32 refreshSteps = 0;                           // of a sweep over the picture
   };
 
+  // Entries by parity: what the next pictures refer to, and what takes its place after the B
+  // pictures between them.
+  struct Lists {
+    u32 list0[2] = {kKexNone, kKexNone}, pendingList1[2] = {kKexNone, kKexNone};
+    u32 parity = 0;
+    u32 newestShortTerm = kKexNone;
+    u32 referenceNumber = 0;  // references since the last IDR picture
+  };
+
   bool GetReferences(References* out) override;
   void AfterPicture(u32 entry) override;
 
@@ -61,6 +70,8 @@ class KexFrameReferenceList : public KexReferenceList {
   void CountDown(KexPictureType type);
   void PromotePending(References* out);
 
+  void Accept();
+
   bool IsDue(u32 period) const { return period != 0 && progress_.pictureNumber % period == 0; }
   bool IsSecondField() const { return options_.fieldMode && progress_.displayNumber % 2 != 0; }
   u32 GetPicturesPerFrame() const { return options_.fieldMode ? 2 : 1; }
@@ -77,15 +88,9 @@ class KexFrameReferenceList : public KexReferenceList {
   bool loopFilterOn_ = false;
 
   Progress progress_;
-  u32 referenceNumber_ = 0;  // references since the last IDR picture
+  Lists lists_;
   Queued queue_[kMaxQueued];
   u32 queuedCount_ = 0;
-
-  // Entries by parity: what the next pictures refer to, and what takes its place after the B
-  // pictures between them.
-  u32 newestShortTerm_ = kKexNone;
-  u32 list0_[2] = {kKexNone, kKexNone}, pendingList1_[2] = {kKexNone, kKexNone};
-  u32 parity_ = 0;
 };
 
 }  // namespace roz

@@ -54,8 +54,8 @@ KexLayeredReferenceList::KexLayeredReferenceList(const KexReferenceListParams& p
 
   u32 first = 0;
   if (mode == kKexKeyPictures) {
-    keyAreas_[0] = pictureBytes;
-    keyAreas_[1] = 0;
+    lists_.keyAreas[0] = pictureBytes;
+    lists_.keyAreas[1] = 0;
     first = 2 * pictureBytes;
   }
   const u32 entryBytes = mode == kKexTwoPictures ? 2 * pictureBytes : pictureBytes;
@@ -108,13 +108,19 @@ bool KexLayeredReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   record_.mgsKeyPicture = isKey;
   record_.frameNumber = progress_.frameNumber;
   record_.pictureOrderCount = progress_.pictureOrderCount;
-  if (type == kKexPictureIdr) record_.idrPicId = idrPicId_++;
+  if (type == kKexPictureIdr) record_.idrPicId = idrPicId_;
   record_.temporalLayer = GetStep().layer;
   record_.picturesLeftI = budget.i;
   record_.picturesLeftP = budget.p;
   record_.picturesLeftB = budget.b;
-  if (!Rebuild()) return false;
+  const Lists lists = lists_;
+  if (!Rebuild()) {
+    lists_ = lists;
+    progress_ = before;
+    return false;
+  }
 
+  if (type == kKexPictureIdr) ++idrPicId_;
   u32& left = type == kKexPictureIdr || type == kKexPictureI ? budget.i : budget.p;
   if (left != 0) --left;
   ++progress_.pictureNumber;
@@ -191,7 +197,7 @@ bool KexLayeredReferenceList::SelectReferences(KexPictureType type,
   const bool isCrowded = places == 0 || (places == 1 && layerCount_ > 2);
   if (GetStep().layer == 0 && isCrowded && !picture.requestsSlot) return false;
   if (onlyLongTerm_) {
-    for (u32& entry : layerEntries_) DropShortTerm(&entry);
+    for (u32& entry : lists_.layerEntries) DropShortTerm(&entry);
   }
   return true;
 }
@@ -226,20 +232,20 @@ bool KexLayeredReferenceList::PlanBudgets(KexPictureType type) {
 bool KexLayeredReferenceList::GetReferences(References* out) {
   const Step& step = GetStep();
   if (record_.pictureType == kKexPictureIdr) {
-    std::ranges::fill(layerEntries_, kKexNone);
-    keyEntry_ = kKexNone;
+    std::ranges::fill(lists_.layerEntries, kKexNone);
+    lists_.keyEntry = kKexNone;
   }
   if (record_.mgsKeyPicture) {
-    record_.reconstructedBaseLuma = keyAreas_[0];
-    record_.reconstructedBaseChroma = keyAreas_[0] + chromaDistance_;
-    record_.referenceBaseLuma = keyAreas_[1];
-    record_.referenceBaseChroma = keyAreas_[1] + chromaDistance_;
-    std::swap(keyAreas_[0], keyAreas_[1]);
+    record_.reconstructedBaseLuma = lists_.keyAreas[0];
+    record_.reconstructedBaseChroma = lists_.keyAreas[0] + chromaDistance_;
+    record_.referenceBaseLuma = lists_.keyAreas[1];
+    record_.referenceBaseChroma = lists_.keyAreas[1] + chromaDistance_;
+    std::swap(lists_.keyAreas[0], lists_.keyAreas[1]);
   }
   record_.referenceFlag = step.layer == 0 || step.layer < layerCount_ - 1;
   if (record_.pictureType == kKexPictureIdr || record_.pictureType == kKexPictureI) return true;
 
-  out->list0 = record_.mgsKeyPicture ? keyEntry_ : layerEntries_[step.referenceLayer];
+  out->list0 = record_.mgsKeyPicture ? lists_.keyEntry : lists_.layerEntries[step.referenceLayer];
   const u32 slot = out->list0 != kKexNone ? entries_[out->list0].longTermSlot : kKexNone;
   if (out->list0 == kKexNone || (slot != kKexNone && (activeSlots_ >> slot & 1) == 0)) {
     onlyLongTerm_ = true;
@@ -256,12 +262,12 @@ bool KexLayeredReferenceList::MarkLongTerm(u32 entry) {
 
 void KexLayeredReferenceList::AfterPicture(u32 entry) {
   const Step& step = GetStep();
-  const u32 reference = layerEntries_[step.referenceLayer];
+  const u32 reference = lists_.layerEntries[step.referenceLayer];
   if (step.releasesReference && IsShortTerm(reference)) entries_[reference].inUse = false;
   if (record_.referenceFlag) {
     ++progress_.frameNumber;
-    layerEntries_[step.layer] = entry;
-    if (record_.mgsKeyPicture) keyEntry_ = entry;
+    lists_.layerEntries[step.layer] = entry;
+    if (record_.mgsKeyPicture) lists_.keyEntry = entry;
   }
   onlyLongTerm_ = false;
 }

@@ -39,6 +39,13 @@ class KexLayeredReferenceList : public KexReferenceList {
     u32 pictureNumber = 0, pictureOrderCount = 0, frameNumber = 0;
   };
 
+  // The entries that the next pictures refer to.
+  struct Lists {
+    u32 keyEntry = kKexNone;
+    u32 layerEntries[kKexTemporalLayers] = {kKexNone, kKexNone, kKexNone, kKexNone};
+    u32 keyAreas[2] = {kKexNone, kKexNone};  // for the base layer of key pictures, used in turns
+  };
+
   struct Step;  // of the tables
   const Step& GetStep() const;
 
@@ -52,7 +59,6 @@ class KexLayeredReferenceList : public KexReferenceList {
   bool PlanBudgets(KexPictureType type);
 
   const KexLayerMode mode_;
-  u32 keyAreas_[2] = {kKexNone, kKexNone};  // for the base layer of key pictures, used in turns
   u32 chromaDistance_ = 0;
 
   u32 layerCount_ = 1, groupLength_ = 1, qualityPeriod_ = 1;
@@ -61,8 +67,7 @@ class KexLayeredReferenceList : public KexReferenceList {
   u32 planningTargets_[kKexTemporalLayers] = {};
 
   Progress progress_;
-  u32 keyEntry_ = kKexNone;
-  u32 layerEntries_[kKexTemporalLayers] = {kKexNone, kKexNone, kKexNone, kKexNone};
+  Lists lists_;
 };
 
 }  // namespace roz

@@ -55,8 +55,8 @@ bool KexReferenceList::SelectActive(KexPictureType type, const KexPictureDescrip
   if (picture.requestsSlot) {
     if (picture.slot >= slotCount_ || type == kKexPictureSecondP) return false;
     if (type == kKexPictureIdr && picture.slot != 0) return false;
-    requestedSlot_ = picture.slot;
   }
+  requestedSlot_ = picture.requestsSlot ? picture.slot : kKexNone;
   if (picture.replacesMask) {
     activeSlots_ = picture.availableMask;
     onlyLongTerm_ = true;
@@ -116,6 +116,17 @@ bool KexReferenceList::MarkLongTerm(u32 entry) {
 }
 
 bool KexReferenceList::Rebuild() {
+  KexReferenceEntry entries[kMaxEntries];
+  std::ranges::copy(entries_, entries);
+  const u16 activeSlots = activeSlots_, occupiedSlots = occupiedSlots_;
+  if (TryRebuild()) return true;
+  std::ranges::copy(entries, entries_);
+  activeSlots_ = activeSlots;
+  occupiedSlots_ = occupiedSlots;
+  return false;
+}
+
+bool KexReferenceList::TryRebuild() {
   if (record_.pictureType == kKexPictureIdr) {
     for (KexReferenceEntry& entry : entries_) entry.inUse = false;
     activeSlots_ = occupiedSlots_ = 0;

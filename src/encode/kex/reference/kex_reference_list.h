@@ -75,7 +75,8 @@ class KexReferenceList {
     u32 dropped = kKexNone, droppedFrameNumber = kKexNone;  // the number only where it must be told
   };
 
-  // For the picture in record_, which Rebuild completes, hands to the visitor and keeps.
+  // For the picture in record_, which Rebuild completes, hands to the visitor and keeps. When that
+  // fails the entries are as before.
   virtual bool GetReferences(References* out) = 0;
   virtual bool MarkLongTerm(u32 entry);  // where it is time for it
   virtual void AfterPicture(u32 entry) = 0;
@@ -108,6 +109,7 @@ class KexReferenceList {
   bool plansBudgets_ = false, isRestartPending_ = true;
 
  private:
+  bool TryRebuild();
   bool AddCommand(u32 operation, u32 a, u32 b);
   u32 GetPictureNumberDifference(u32 frameNumber) const;
 

@@ -23,13 +23,13 @@ struct Recorder : KexPictureVisitor {
     for (const KexReferenceEntry& reference : params.references) {
       if (reference.lumaOffset != kKexNone) text << '<' << reference.taskTag;
     }
-    return !fails;
+    return params.picture.taskTag != failingTag;
   }
 
   KexEncodeTaskParams last;
   std::vector<KexEncodeTaskParams> all;
   std::ostringstream text;
-  bool fails = false;
+  u32 failingTag = kKexNone;
 };
 
 KexReferenceListParams GetParams(u32 referenceCount = 2) {
@@ -248,18 +248,37 @@ TEST(KexFrameReferenceList, LongTermReferencesStayUntilTheirSlotIsTakenAgain) {
   EXPECT_FALSE(list.EncodePicture({.requestedType = kIdr, .requestsSlot = true, .slot = 1}));
 }
 
-TEST(KexFrameReferenceList, EncodesOnAfterAPictureThatTheFirmwareDidNotTake) {
-  KexFrameReferenceList list(GetParams(), {.allowsBPictures = true});
-  Recorder recorder;
-  list.visitor = &recorder;
-  ASSERT_TRUE(list.Configure({.bPicPattern = 2}));
-  for (u32 i = 0; i < 3; ++i) ASSERT_TRUE(list.EncodePicture({.taskTag = i}));
-  recorder.fails = true;
-  EXPECT_FALSE(list.EncodePicture({.taskTag = 3}));
-  recorder.fails = false;
-  EXPECT_EQ(list.GetQueuedCount(), 2u);
-  EXPECT_TRUE(list.EncodePicture({.taskTag = 4}));
-  EXPECT_EQ(list.GetQueuedCount(), 0u);
+TEST(KexFrameReferenceList, APictureThatTheFirmwareDidNotTakeLeavesNoTrace) {
+  struct Case {
+    const char* name;
+    u32 bPictures;
+    std::vector<KexPictureType> pictures;
+    u32 failing;  // picture
+    const char* expected;
+  };
+  for (const Case& c :
+       {Case{"P", 0, {kAuto, kAuto, kAuto, kAuto}, 2, "I0/0/0 P1/1/1<0 P2/2/2<1 P3/2/2<1"},
+        Case{"IDR", 0, {kAuto, kAuto, kIdr, kAuto}, 2, "I0/0/0 P1/1/1<0 I2/0/0 P3/2/2<1"},
+        // Of the two B pictures the first fails. The anchor and the other one remain.
+        Case{"B",
+             2,
+             {kAuto, kAuto, kAuto, kAuto, kAuto},
+             1,
+             "I0/0/0 P3/1/3<0 B1/2/1<0<3 P4/2/4<3 B2/3/2<3<4"}}) {
+    SCOPED_TRACE(c.name);
+    KexFrameReferenceList list(GetParams(), {.allowsBPictures = true});
+    Recorder recorder;
+    recorder.failingTag = c.failing;
+    list.visitor = &recorder;
+    ASSERT_TRUE(list.Configure({.bPicPattern = c.bPictures}));
+    u32 failures = 0;
+    for (u32 i = 0; i < c.pictures.size(); ++i) {
+      if (!list.EncodePicture({.taskTag = i, .requestedType = c.pictures[i]})) ++failures;
+    }
+    EXPECT_EQ(failures, 1u);
+    EXPECT_TRUE(list.Flush(false, false));
+    EXPECT_EQ(recorder.text.str(), c.expected);
+  }
 }
 
 // --- Layers
