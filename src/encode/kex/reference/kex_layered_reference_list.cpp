@@ -4,6 +4,12 @@
 
 namespace roz {
 
+namespace {
+
+constexpr u32 kMaxPlanningTarget = 65'535;  // pictures of a layer that are looked ahead at once
+
+}  // namespace
+
 struct KexLayeredReferenceList::Step {
   bool releasesReference;
   u8 referenceLayer;
@@ -61,7 +67,6 @@ KexLayeredReferenceList::KexLayeredReferenceList(const KexReferenceListParams& p
 }
 
 bool KexLayeredReferenceList::Configure(const KexReferenceConfig& config) {
-  constexpr u32 kMaxPlanningTarget = 65'535;
   if (config.keyPicturePeriod != 0 && mode_ != kKexKeyPictures) return false;
   if (config.temporalLayerCount > kKexTemporalLayers) return false;
 
