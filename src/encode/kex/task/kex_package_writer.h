@@ -49,7 +49,6 @@ class KexPackageWriter : public RootObject {
 
   const EngineKind engine;
   u32 loadClass;
-  bool isDumping = false;
 
  protected:
   // What tasks are written from, also for writers that get their words elsewhere.
