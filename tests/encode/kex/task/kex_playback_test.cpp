@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "encode/kex/session/kex_playback_session.h"
 #include "tests/encode/kex/task/kex_task_fixture.h"
 
 namespace roz {
@@ -129,6 +130,43 @@ TEST_F(KexPlaybackTest, InputBuffersComeBackWithTheirTasks) {
     WriteFile(name, {});
     ASSERT_EQ(Play(), kResultOk) << i;
   }
+}
+
+TEST_F(KexPlaybackTest, ASessionPlaysUpToTheNextPicture) {
+  options->modeMask = kKexFull;
+  options->tossPoints = 0x50;
+  std::unique_ptr<KexH264SessionRoot> session;
+  EXPECT_EQ(KexH264PlaybackSession::Create(&device, &session), kResultFailed);
+  WriteFile("kexSessionInitParams.bin", {64, 32}, 3);  // a byte is missing
+  EXPECT_EQ(KexH264PlaybackSession::Create(&device, &session), kResultFailed);
+  WriteFile("kexSessionInitParams.bin", {64, 0xFFFFFFFF, 0});
+  EXPECT_EQ(KexH264PlaybackSession::Create(&device, &session), kResultFailed);
+  WriteFile("kexSessionInitParams.bin", {64, 32, 2, 99});
+  EXPECT_EQ(KexH264PlaybackSession::Create(&device, &session), kResultFailed);  // no task
+  EXPECT_EQ(session, nullptr);
+
+  WriteFile("kexIBPackage_000001.bin", {8, 1});
+  for (u32 i = 2; i <= 5; ++i) {
+    fs::copy_file("kexIBPackage_000001.bin", "kexIBPackage_00000" + std::to_string(i) + ".bin");
+  }
+  for (u32 i = 1; i <= 5; ++i) {
+    WriteFile(("kexIBPatchInfo_00000" + std::to_string(i) + ".bin").c_str(), {});
+  }
+  WriteFile("kexIBInputPic_000003.bin", {1});
+  ASSERT_EQ(KexH264PlaybackSession::Create(&device, &session), kResultOk);
+  EXPECT_FALSE(session->GetStream().fieldMode);
+  EXPECT_EQ(session->GetMacroblockCount(), 8u);
+
+  KexSessionConfig config;
+  session->GetConfig(&config);
+  EXPECT_NE(config.groups, 0u);
+  EXPECT_EQ(session->SetConfig(&device, &config), kResultOk);
+  u32 taskId = 0;
+  EXPECT_EQ(session->EncodePicture(&device, {}, &taskId), kResultOk);
+  EXPECT_EQ(taskId, 3u);
+  EXPECT_EQ(session->EncodePicture(&device, {}, &taskId), kResultFailed);  // the end
+  EXPECT_EQ(session->ReInitialize(&device, {}), kResultFailed);
+  DestroyKexSession(&device, std::move(session));
 }
 
 }  // namespace
