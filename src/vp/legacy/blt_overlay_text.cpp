@@ -104,7 +104,7 @@ void DrawBltTexts(VideoDevice* device, const StreamDesc& request, VideoResource*
   if (swizzle != kNoSwizzleMode) {
     column.Add("VP SwizzleMode: %s", SwizzleModeNameTable::Lookup(swizzle));
   }
-  column.Add("Process : %u, %.512s", GetProcessId(), GetProcessImagePath().c_str());
+  column.Add("Process : %u, %.512s", os::GetProcessId(), os::GetProcessImagePath().c_str());
   if (level == 1) return;
   column.AddMetadata("Stream metadata", "No stream metadata!",
                      request.hasStreamHdr ? &request.streamHdr : nullptr);
