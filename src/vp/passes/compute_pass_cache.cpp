@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
@@ -18,11 +19,6 @@ enum class PictureConversion : i32 { Planes = 1, Blit = 2, HalfHeight = 3 };
 
 bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats) {
   return std::ranges::find(formats, format) != formats.end();
-}
-
-SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
-  SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(index) : nullptr;
 }
 
 bool NeedsCopy(const VideoDevice& device, const SampleDesc* stream, ResourceFormat format) {
@@ -132,14 +128,20 @@ Result ComputePassCache::ConvertPicture(VideoDevice* device, VideoResource* to,
     return device->surfaceBlitter->BltWithFormats(device, to, from);
   }
   if (conversion != PictureConversion::HalfHeight) return ConvertPlanes(device, to, from);
-  const Result result = RunHalfHeightPlaneShader(device, GetPlane(to, 0), GetPlane(from, 0));
-  return result == kResultOk ? ConvertPlane(device, GetPlane(to, 1), GetPlane(from, 1)) : result;
+  const Result result =
+      RunHalfHeightPlaneShader(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
+  return result == kResultOk
+             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
+             : result;
 }
 
 Result ComputePassCache::ConvertPlanes(VideoDevice* device, VideoResource* to,
                                        VideoResource* from) {
-  const Result result = ConvertPlane(device, GetPlane(to, 0), GetPlane(from, 0));
-  return result == kResultOk ? ConvertPlane(device, GetPlane(to, 1), GetPlane(from, 1)) : result;
+  const Result result =
+      ConvertPlane(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
+  return result == kResultOk
+             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
+             : result;
 }
 
 Result ComputePassCache::ConvertPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "capability/debugtext/debug_text.h"
+#include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -91,8 +92,7 @@ Result SceneChangeDetector::SetSize(VideoDevice* device, ShaderPass* histogramPa
 
 Result SceneChangeDetector::Detect(VideoDevice* device, VideoResource* picture,
                                    const FloatRect* rect, bool alternative) {
-  SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  SurfaceBase* const luma = frame != nullptr ? frame->GetPlane(0) : nullptr;
+  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
   if (device == nullptr || luma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
 
@@ -144,11 +144,11 @@ Result SceneChangeDetector::GetOutput(VideoDevice* device, VideoResource* labell
   std::memcpy(value, valueHistory_.GetPlane()->cpuAddress, sizeof(*value));
   result = history->Unlock(device);
 
-  if (labelled != nullptr && Tune(*device, ROZ_TWEAK("SceneChangeLabel"), false)) {
+  SurfaceBase* const label = KnvFindSurfacePlane(labelled, 0);
+  if (label != nullptr && Tune(*device, ROZ_TWEAK("SceneChangeLabel"), false)) {
     char text[64];
     std::snprintf(text, sizeof(text), "SceneChangeDetectorOut = %f", *value);
-    SurfacePlanes* const frame = labelled->GetPlaneSet(kFrame);
-    if (frame != nullptr) DrawDebugTextYuv(device, frame->GetPlane(0), text, 6, 44, 0xFF, 0);
+    DrawDebugTextYuv(device, label, text, 6, 44, 0xFF, 0);
   }
   return result;
 }

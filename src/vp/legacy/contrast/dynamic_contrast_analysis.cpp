@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "capability/manager/cap_manager.h"
+#include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -97,11 +98,8 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
                                               {96, u32(curveSettings_.fadesHighlights)}});
   }
   if (result != kResultOk) return result;
-  const auto getPlane = [](VideoResource* buffer) {
-    return buffer->GetPlaneSet(kFrame)->GetPlane(0);
-  };
-  return curvePass_.Run(device,
-                        {getPlane(histogram), getPlane(lut), gainOut, curveState_.GetPlane()});
+  return curvePass_.Run(device, {KnvFindSurfacePlane(histogram, 0), KnvFindSurfacePlane(lut, 0),
+                                 gainOut, curveState_.GetPlane()});
 }
 
 Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* histogram,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
@@ -27,21 +28,18 @@ constexpr const char* kChromaTuning[] = {
 u32 CountLumaElements(u32 width) { return (width + 3) / 4; }
 u32 CountChromaElements(u32 width) { return ((width & ~1u) + 2) / 4; }
 
-SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
-  SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(index) : nullptr;
-}
+bool HasChroma(VideoResource* picture) { return KnvFindSurfacePlane(picture, 1) != nullptr; }
 
 // Registers of four words
-class Registers32 {
+class ConstantRegisters {
  public:
   template <typename Value>
-  Registers32& Add(u32 index, Value value) {
+  ConstantRegisters& Add(u32 index, Value value) {
     words_[count_++] = {16 * index, value};
     return *this;
   }
   // And, in the next one, the way from element to element
-  Registers32& AddSize(u32 index, u32 width, u32 height) {
+  ConstantRegisters& AddSize(u32 index, u32 width, u32 height) {
     const u32 offset = 16 * index;
     for (const ConstantWord& word :
          {ConstantWord{offset, width}, ConstantWord{offset + 4, height},
@@ -99,7 +97,7 @@ Result DynamicContrastFilter::Run(VideoDevice* device, VideoResource* to, VideoR
                               point.y + fromRect.bottom - fromRect.top};
     return device->surfaceBlitter->BltWithFormats(device, to, from, &toRect, &fromRect);
   }
-  if (GetPlane(from, 1) == nullptr || GetPlane(to, 1) == nullptr) return kResultFailed;
+  if (!HasChroma(from) || !HasChroma(to)) return kResultFailed;
   Result result = EnsureResources(device, from->width, from->height);
   if (result != kResultOk) return result;
 
@@ -107,7 +105,7 @@ Result DynamicContrastFilter::Run(VideoDevice* device, VideoResource* to, VideoR
   if (scale != strengthScale_) tracker_.Reset();
   strengthScale_ = scale;
   const bool tunesChroma = Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false);
-  const bool isMoved = fromRect.left != origin_.x || fromRect.top != origin_.y;
+  const bool isMoved = FloatPoint{fromRect.left, fromRect.top} != origin_;
   if (!isSetUp_ || isMoved || tunesChroma != tunesChroma_) {
     origin_ = {fromRect.left, fromRect.top};
     tunesChroma_ = tunesChroma;
@@ -144,15 +142,17 @@ Result DynamicContrastFilter::RunPasses(VideoDevice* device, VideoResource* to, 
                                         const FloatRect& fromRect, f32 amount) {
   const u32 left = TruncateTo<u32>(origin_.x), top = TruncateTo<u32>(origin_.y);
   const u32 elements = CountLumaElements(width);
-  const u32 pitch = GetPlane(to, 0)->GetPitchInFormat(SurfaceFormat::R32I);
-  SurfaceBase *const fromLuma = GetPlane(from, 0), *const toLuma = GetPlane(to, 0);
+  SurfaceBase* const fromLuma = KnvFindSurfacePlane(from, 0);
+  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
+  const u32 pitch = toLuma->GetPitchInFormat(SurfaceFormat::R32I);
   const WorkSurface& newest = histograms_[frameCount % 2];
   const WorkSurface& last = histograms_[(frameCount + 1) % 2];
 
   Result result = histogramPass_.SetThreads(device, elements, kThreadRows);
   if (result == kResultOk) {
     result = histogramPass_.SetConstants(
-        device, Registers32().AddSize(1, elements, height).Add(3, left / 4).Add(4, top).Get());
+        device,
+        ConstantRegisters().AddSize(1, elements, height).Add(3, left / 4).Add(4, top).Get());
   }
   if (result == kResultOk) result = histogramPass_.Run(device, {fromLuma, newest.GetPlane()});
 
@@ -166,7 +166,7 @@ Result DynamicContrastFilter::RunPasses(VideoDevice* device, VideoResource* to, 
 
   result = lumaPass_.SetThreads(device, elements, kThreadRows);
   if (result == kResultOk) {
-    result = lumaPass_.SetConstants(device, Registers32()
+    result = lumaPass_.SetConstants(device, ConstantRegisters()
                                                 .AddSize(2, elements, height)
                                                 .Add(4, pitch)
                                                 .Add(6, left / 4)
@@ -197,11 +197,12 @@ Result DynamicContrastFilter::RunChroma(VideoDevice* device, VideoResource* to, 
                                         u32 rows) {
   const u32 elements = CountChromaElements(width), allRows = height / 2;
   const u32 left = TruncateTo<u32>(origin_.x), top = TruncateTo<u32>(origin_.y);
-  const u32 pitch = GetPlane(to, 0)->GetPitchInFormat(SurfaceFormat::R32I);
-  SurfaceBase *const toChroma = GetPlane(to, 1), *const fromChroma = GetPlane(from, 1);
+  const u32 pitch = KnvFindSurfacePlane(to, 0)->GetPitchInFormat(SurfaceFormat::R32I);
+  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
+  SurfaceBase* const fromChroma = KnvFindSurfacePlane(from, 1);
 
   ShaderPass& pass = tunesChroma_ ? tunedChromaPass_ : chromaPass_;
-  Registers32 constants;
+  ConstantRegisters constants;
   if (tunesChroma_) {
     constants.AddSize(0, elements, 2 * allRows).AddSize(2, elements, allRows).Add(5, pitch);
     constants.Add(6, appliedGain_).Add(7, left / 4).Add(8, top / 2);
@@ -215,17 +216,18 @@ Result DynamicContrastFilter::RunChroma(VideoDevice* device, VideoResource* to, 
   if (result == kResultOk) result = pass.SetConstants(device, constants.Get());
   if (result != kResultOk) return result;
   if (!tunesChroma_) return pass.Run(device, {fromChroma, toChroma, gainOut_.GetPlane()});
-  return pass.Run(device, {GetPlane(from, 0), fromChroma, toChroma, gainOut_.GetPlane()});
+  return pass.Run(device,
+                  {KnvFindSurfacePlane(from, 0), fromChroma, toChroma, gainOut_.GetPlane()});
 }
 
 // --- Parts of it
 
 Result DynamicContrastFilter::ApplyChromaGain(VideoDevice* device, VideoResource* to,
                                               VideoResource* from, FloatPoint origin, f32 gain) {
-  if (GetPlane(from, 1) == nullptr || GetPlane(to, 1) == nullptr) return kResultFailed;
+  if (!HasChroma(from) || !HasChroma(to)) return kResultFailed;
   const Result result = gainOut_.Ensure(device, 4, 1, ResourceFormat::XRGB8888, {.heapType = 5});
   if (result != kResultOk) return result;
-  if (!ready || origin.x != origin_.x || origin.y != origin_.y) {
+  if (!ready || origin != origin_) {
     origin_ = origin;
     appliedGain_ = 1;  // until there is another one
     ready = true;
