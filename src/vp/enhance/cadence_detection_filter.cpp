@@ -7,7 +7,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
-#include "core/video/surface_blitter.h"
+#include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/enhance/passes/picture_kernels.h"
@@ -20,11 +20,12 @@ void CadenceDetectionFilter::ReleaseResources(VideoDevice*) {
 }
 
 Result CadenceDetectionFilter::CreateResults(VideoDevice* device) {
+  constexpr u32 zeros[3] = {};
   for (WorkSurface& results : results_) {
     if (results.Get() != nullptr) continue;
     constexpr ResourceCreateDesc kReadBack = {.heapType = 5, .accessKind = 2};
     Result result = results.Ensure(device, 8, 1, ResourceFormat::ARGB8888, kReadBack);
-    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, results.Get(), 0);
+    if (result == kResultOk) result = WriteBuffer(device, results.Get(), 0, zeros, sizeof zeros);
     if (result != kResultOk) {
       ROZ_LOG(kLogCadence);
       ReleaseResources(device);

@@ -137,7 +137,8 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  return stage == EnhanceStage::Denoise && HasEnhancePrograms(device, stage);
+  return (stage == EnhanceStage::Contrast || stage == EnhanceStage::StaticGamma) &&
+         HasEnhancePrograms(device, stage);
 }
 
 bool HasFrameRecord(const VideoResource& picture) {
