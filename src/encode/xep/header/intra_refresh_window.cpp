@@ -21,10 +21,10 @@ IntraRefreshWindow ComputeIntraRefreshWindow(IntraRefreshState& state, u32 width
     }
   }
 
-  u32 count = width / (blockSize * cycle);
-  const u32 start = count * index;
-  const bool isLast = (index + 1) % cycle == 0;
-  if (isLast && width % (blockSize * cycle) != 0) count = width / blockSize - start - 1;
+  const u32 columns = width / blockSize, place = index % cycle;
+  u32 count = columns / cycle;
+  const u32 start = count * place;
+  if (place + 1 == cycle && columns % cycle != 0) count = columns - start - 1;
   return {2, start, deblocks ? count + 1 : count};
 }
 
