@@ -10,6 +10,7 @@
 #include "core/os/files.h"
 #include "core/resource/video_resource.h"
 #include "encode/xep/session/xep_generation_factory.h"
+#include "gpu/byte_buffer.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -100,7 +101,7 @@ Result DefaultTableStage::LoadDefaultTableFile(VideoDevice* device, u32 tableId)
       table_->Lock(device, 0) != kResultOk) {
     return kResultFailed;
   }
-  std::copy_n(table.data.get(), table.size, table_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+  std::copy_n(table.data.get(), table.size, GetBufferSurface(table_)->cpuAddress);
   table_->Unlock(device);
   tableSize_ = table.size;
   return kResultOk;

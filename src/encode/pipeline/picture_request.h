@@ -123,7 +123,4 @@ class PictureRequest : public RootObject {
   bool isHeaderDelivered_ = false, isTrailerDelivered_ = false;
 };
 
-// Bytes of the picture that a resource holds.
-u32 GetPictureDataSize(VideoResource& resource);
-
 }  // namespace roz
