@@ -1,6 +1,7 @@
 #include "encode/xep/header/hevc_syntax_writers.h"
 
 #include <bit>
+#include <iterator>
 
 #include "core/log/trace_logger.h"
 
@@ -139,6 +140,87 @@ bool HasVui(const HevcSequenceBlock& sequence) {
   return sequence.aspectRatio.isPresent || sequence.chromaLocation.isPresent ||
          sequence.displayWindow.isPresent || sequence.overscan.isPresent ||
          sequence.timing.isPresent || sequence.videoSignal.isPresent;
+}
+
+// --- Slices
+
+enum Instruction : u32 {
+  kEnd = 0,
+  kIndependentPart = 1,  // what only independent slice segments carry
+  kCopy = 2,
+  kFirstSliceFlag = 3,
+  kSliceAddress = 4,
+  kQpDelta = 5,
+  kSaoFlags = 6,
+  kLoopFilterFlag = 7
+};
+
+u32 GetNalType(HevcNalKind kind) {
+  static constexpr u32 kTypes[] = {kNalIdrNLp, kNalCra, kNalTsaN, kNalTsaR, kNalTrailN, kNalTrailR};
+  return u32(kind) < std::size(kTypes) ? kTypes[u32(kind)] : kNalTrailN;
+}
+
+// Lets whoever filled the sink know that something is missing.
+class CheckedSink : public WordBufferByteSink {
+ public:
+  using WordBufferByteSink::WordBufferByteSink;
+
+  Result PutByte(u8 byte) override {
+    const Result result = WordBufferByteSink::PutByte(byte);
+    isComplete = isComplete && result == kResultOk;
+    return result;
+  }
+
+  bool isComplete = true;
+};
+
+// Prepared bits, between them the instructions for what the firmware adds.
+class SliceTemplateWriter {
+ public:
+  explicit SliceTemplateWriter(HevcSliceHeaderTemplate& header)
+      : sink_(header.bits), next_(header.instructions) {}
+
+  RbspBitWriter& Bits() { return bits_; }
+
+  // Ends the current run of bits.
+  void Add(Instruction instruction) {
+    const u32 total = bits_.Flush();
+    *next_++ = {kCopy, total - copied_};
+    copied_ = total;
+    *next_++ = {instruction, 0};
+  }
+  void AddAnother(Instruction instruction) { *next_++ = {instruction, 0}; }
+
+  bool IsComplete() const { return sink_.isComplete; }
+
+ private:
+  CheckedSink sink_;
+  RbspBitWriter bits_{sink_};
+  SliceHeaderTemplate::Instruction* next_;
+  u32 copied_ = 0;
+};
+
+void PutReferences(RbspBitWriter& bits, const HevcSliceParameters& params) {
+  bits.PutBits(params.pocLsb, params.pocLsbBits);
+
+  const bool isInSps = params.set >= 0;
+  bits.PutBits(isInSps, 1);
+  if (isInSps) {
+    if (params.setCount > 1) bits.PutBits(u32(params.set), std::bit_width(params.setCount - 1));
+  } else {
+    if (params.setCount != 0) bits.PutBits(0, 1);  // inter_ref_pic_set_prediction_flag
+    bits.PutUe(0);                                 // num_negative_pics
+    bits.PutUe(0);                                 // num_positive_pics
+  }
+
+  if (!params.hasLongTerm) return;
+  bits.PutUe(params.longTermCount);
+  for (const auto& entry : std::span(params.longTerm, params.longTermCount)) {
+    bits.PutBits(entry.pocLsb, params.pocLsbBits);
+    bits.PutBits(entry.isUsed, 1);
+    bits.PutBits(entry.hasMsbCycle, 1);
+    if (entry.hasMsbCycle) bits.PutUe(entry.msbCycle);
+  }
 }
 
 }  // namespace
@@ -285,89 +367,6 @@ u32 WriteHevcAud(u32 codingType, u32 temporalId, ByteSink& sink) {
   bits.PutBits(codingType != 0, 3);  // pic_type
   return EndUnit(bits);
 }
-
-namespace {
-
-enum Instruction : u32 {
-  kEnd = 0,
-  kIndependentPart = 1,  // what only independent slice segments carry
-  kCopy = 2,
-  kFirstSliceFlag = 3,
-  kSliceAddress = 4,
-  kQpDelta = 5,
-  kSaoFlags = 6,
-  kLoopFilterFlag = 7
-};
-
-u32 GetNalType(HevcNalKind kind) {
-  static constexpr u32 kTypes[] = {kNalIdrNLp, kNalCra, kNalTsaN, kNalTsaR, kNalTrailN, kNalTrailR};
-  return u32(kind) < std::size(kTypes) ? kTypes[u32(kind)] : kNalTrailN;
-}
-
-// Lets whoever filled the sink know that something is missing.
-class CheckedSink : public WordBufferByteSink {
- public:
-  using WordBufferByteSink::WordBufferByteSink;
-
-  Result PutByte(u8 byte) override {
-    const Result result = WordBufferByteSink::PutByte(byte);
-    isComplete = isComplete && result == kResultOk;
-    return result;
-  }
-
-  bool isComplete = true;
-};
-
-// Prepared bits, between them the instructions for what the firmware adds.
-class SliceTemplateWriter {
- public:
-  explicit SliceTemplateWriter(HevcSliceHeaderTemplate& header)
-      : sink_(header.bits), next_(header.instructions) {}
-
-  RbspBitWriter& Bits() { return bits_; }
-
-  // Ends the current run of bits.
-  void Add(Instruction instruction) {
-    const u32 total = bits_.Flush();
-    *next_++ = {kCopy, total - copied_};
-    copied_ = total;
-    *next_++ = {instruction, 0};
-  }
-  void AddAnother(Instruction instruction) { *next_++ = {instruction, 0}; }
-
-  bool IsComplete() const { return sink_.isComplete; }
-
- private:
-  CheckedSink sink_;
-  RbspBitWriter bits_{sink_};
-  SliceHeaderTemplate::Instruction* next_;
-  u32 copied_ = 0;
-};
-
-void PutReferences(RbspBitWriter& bits, const HevcSliceParameters& params) {
-  bits.PutBits(params.pocLsb, params.pocLsbBits);
-
-  const bool isInSps = params.set >= 0;
-  bits.PutBits(isInSps, 1);
-  if (isInSps) {
-    if (params.setCount > 1) bits.PutBits(u32(params.set), std::bit_width(params.setCount - 1));
-  } else {
-    if (params.setCount != 0) bits.PutBits(0, 1);  // inter_ref_pic_set_prediction_flag
-    bits.PutUe(0);                                 // num_negative_pics
-    bits.PutUe(0);                                 // num_positive_pics
-  }
-
-  if (!params.hasLongTerm) return;
-  bits.PutUe(params.longTermCount);
-  for (const auto& entry : std::span(params.longTerm, params.longTermCount)) {
-    bits.PutBits(entry.pocLsb, params.pocLsbBits);
-    bits.PutBits(entry.isUsed, 1);
-    bits.PutBits(entry.hasMsbCycle, 1);
-    if (entry.hasMsbCycle) bits.PutUe(entry.msbCycle);
-  }
-}
-
-}  // namespace
 
 Result WriteHevcSliceHeader(const HevcSliceParameters& params, HevcSliceHeaderTemplate& header) {
   header = {};

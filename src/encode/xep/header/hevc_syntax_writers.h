@@ -18,7 +18,7 @@ u32 WriteHevcMasteringDisplaySei(const HevcHdrMetadataBlock& metadata, ByteSink&
 u32 WriteHevcLightLevelSei(const HevcHdrMetadataBlock& metadata, ByteSink& sink);
 u32 WriteHevcAud(u32 codingType, u32 temporalId, ByteSink& sink);
 
-// What a picture is to those after it. Codes of the requests for the application.
+// What a picture is to those after it. Applications know the numbers.
 enum class HevcNalKind : u32 {
   Idr = 0,
   Cra = 1,

@@ -37,6 +37,7 @@ struct HevcHeaderWriterTest : XepStagesTest {
     pool.reset();
     generation->ReleaseBuffers(&device);
 
+    parameters.sequence.saoDisabled = number < 2;  // as the session has it
     options->qmcFlag = number == 1;
     options->qmc2Flag = number == 2;
     options->qmc3Flag = number == 3;
@@ -178,6 +179,8 @@ TEST_F(HevcHeaderWriterTest, DividesTheContextBuffer) {
 // The whole way of the oldest generation, whose headers don't pass the firmware.
 TEST_F(HevcHeaderWriterTest, HeadersComeOutBeforeTheData) {
   Start(0);
+  device.AddWriter(kEngineHevcEncode0);
+  device.gpu.SetHandler(kEngineHevcEncode0, std::ref(encoder));
   EncodeCommandSubmitter submitter(0);
   ASSERT_EQ(submitter.Begin(&device), kResultOk);
   EncodeSubmitQueue queue(*generation, submitter, nullptr);
@@ -221,7 +224,6 @@ TEST_F(HevcHeaderWriterTest, HeadersComeOutBeforeTheData) {
   }
   EXPECT_EQ(queue.PollFeedback(&device, record), kResultBusy);
 
-  // An application that asks for them again and again has them with every picture.
   ASSERT_EQ(writer->Process(&device, pool->Get(&device, RequestKind::EndStream)), kResultOk);
   EXPECT_EQ(queue.PollFeedback(&device, record), kResultBusy);
   queue.Release(&device);
