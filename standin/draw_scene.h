@@ -12,6 +12,7 @@ namespace roz {
 // A surface that notes what is done with it. Its name is one letter.
 //
 //   0Y.1:0444/f1   texture 0 is Y in format 1, with these channels and this filter
+//   0Y.1/0x240     only 240 rows of it are seen
 //   >1C.7.0        target 1 is C in format 7 with number format 0; s: red and blue exchanged
 //   c0A.4096       constants 0: so many bytes of A
 //   b10Q.4x100     buffer slot 10: 100 elements of 4 bytes

@@ -16,8 +16,13 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad}, {"dispatcher", RunDispatcherRoad}, {"commands", RunCommandsRoad},
-    {"blt", RunBltRoad},       {"colour fill", RunColorFillRoad},
+    {"attach", RunAttachRoad},
+    {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},
+    {"commands", RunCommandsRoad},
+    {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad},
+    {"kernel launch", RunKernelLaunchRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

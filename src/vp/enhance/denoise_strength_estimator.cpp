@@ -6,4 +6,9 @@ namespace roz {
 
 void DenoiseStrengthEstimator::ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
 
+Result DenoiseStrengthEstimator::GetDenoiseStrength(VideoDevice*, f32&) {
+  ROZ_FIRST_FORM();
+  return kResultOk;
+}
+
 }  // namespace roz

@@ -1,0 +1,81 @@
+#include "shader/passes/field_deinterlacer.h"
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "diagnostics/profile_scopes.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "shader/passes/shader_deinterlace_pass.h"
+#include "shader/passes/shader_pass_base.h"
+
+namespace roz {
+namespace {
+
+struct Method {
+  u32 filter, kernelFilter;  // for traces
+  std::unique_ptr<DeinterlacePass> (GpuFamilyFactory::*createLumaPass)(VideoDevice*);
+  DeinterlaceShader lumaFrame;
+  FieldReach reach;
+  bool takesRgb;
+};
+
+constexpr Method kMethods[] = {  // by FieldMethod
+    {21, 63, &GpuFamilyFactory::CreateBobPass, DeinterlaceShader::BobFrame, {0, 0}, true},
+    {20, 64, &GpuFamilyFactory::CreateMa1Pass, DeinterlaceShader::Ma1Frame, {1, 0}, false}};
+
+bool IsVideo(ResourceFormat format) {
+  return format >= ResourceFormat::NV12Tiled && format <= ResourceFormat::UYVY;
+}
+
+}  // namespace
+
+FieldDeinterlacer::~FieldDeinterlacer() {
+  if (lumaPass_ != nullptr) ROZ_LOG(kLogVideoProcess);
+}
+
+void FieldDeinterlacer::ReleaseResources(VideoDevice*) {
+  lumaPass_.reset();
+  otherPass_.reset();
+}
+
+bool FieldDeinterlacer::CheckLayoutFlags(VideoDevice* device) {
+  return !usesKernels_ && UsesTiledNv12(*device);
+}
+
+void FieldDeinterlacer::GatherViews(PassFieldTable* out, VideoResource* output,
+                                    const StreamDesc& streams) {
+  GatherFieldViews(out, output, streams, kMethods[u32(method_)].reach, singleSurface);
+}
+
+Result FieldDeinterlacer::CreatePasses(VideoDevice* device) {
+  if (lumaPass_ != nullptr) return kResultOk;
+  GpuFamilyFactory& factory = *device->shell->factory;
+  lumaPass_ = (factory.*kMethods[u32(method_)].createLumaPass)(device);
+  otherPass_ = factory.CreateBobPass(device);
+  if (lumaPass_ != nullptr && otherPass_ != nullptr) return kResultOk;
+  ReleaseResources(device);
+  return kResultFailed;
+}
+
+Result FieldDeinterlacer::Execute(VideoDevice* device, const PassFieldTable& fields,
+                                  const FloatRect& rect, const FloatPoint* point,
+                                  bool secondField) {
+  const Method& method = kMethods[u32(method_)];
+  const FilterProfileScope scope(device, usesKernels_ ? method.kernelFilter : method.filter);
+  if (fields.current == nullptr) return kResultFailed;
+  if (!method.takesRgb && !IsVideo(fields.current->owner->format)) return kResultFailed;
+  const Result result = CreatePasses(device);
+  if (result != kResultOk) return result;
+
+  ShaderDeinterlacePass lumaFrame(method.lumaFrame), otherFrame(DeinterlaceShader::BobFrame);
+  return RenderPlanes(
+      fields, {}, rect, point,
+      [&](u32 plane, const PassSurfaceSet& set, const FloatRect& planeRect, FloatPoint to) {
+        DeinterlacePass& luma = singleSurface ? lumaFrame : *lumaPass_;
+        DeinterlacePass& other = singleSurface ? otherFrame : *otherPass_;
+        return (plane == 0 ? luma : other).Render(device, set, planeRect, to, secondField);
+      });
+}
+
+}  // namespace roz

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+
+#include "shader/passes/shader_deinterlace_pass.h"
+#include "shader/passes/shader_pass_base.h"
+
+namespace roz {
+
+enum class MotionMethod : u8 { Ma2, Caf7y };
+
+// Deinterlaces with shaders: out of three fields, by how much each sample has moved in the last
+// ones. It takes NV12 and YV12.
+class MotionAdaptiveDeinterlacer : public ShaderPassBase {
+ public:
+  explicit MotionAdaptiveDeinterlacer(MotionMethod);
+  ~MotionAdaptiveDeinterlacer() override;
+
+  void ReleaseResources(VideoDevice*) override;
+  Result Execute(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
+                 bool secondField) override;
+  Result UpdateMotionMaps(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
+                          bool secondField) override;  // does nothing for other formats
+
+ private:
+  struct FieldPasses {
+    std::unique_ptr<DeinterlacePass> luma, chroma, motionMap;
+  };
+
+  Result Prepare(VideoDevice*, const SurfacePlanes& reference);
+  Result CreatePasses(VideoDevice*, bool isNv12);
+  void AddMaps(PassSurfaceSet*, bool secondField) const;
+  DeinterlacePass* GetPass(u32 plane);
+  Result UpdateMap(VideoDevice*, u32 plane, PassSurfaceSet, const FloatRect&, FloatPoint,
+                   bool secondField);
+  Result RunPasses(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
+                   bool secondField, bool onlyMaps);
+
+  const MotionMethod method_;
+  bool isReady_ = false;  // passes and maps fit the last reference
+  FieldPasses passes_;
+  ShaderDeinterlacePass lumaFrame_, chromaFrame_{DeinterlaceShader::Ma2ChromaFrame},
+      motionMapFrame_{DeinterlaceShader::MotionMapFrame};
+};
+
+}  // namespace roz

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "capability/featurestate/feature_state.h"
+#include "capability/manager/cap_manager.h"
+#include "core/device/device_shell.h"
+
+namespace roz {
+
+// What the user and the capability manager say to a pass.
+struct GrantedFeatures {
+  explicit GrantedFeatures(DeviceShell& shell) {
+    auto newManager = std::make_unique<Manager>();
+    auto newChoices = std::make_unique<Choices>();
+    manager = newManager.get();
+    choices = newChoices.get();
+    shell.capManager = std::move(newManager);
+    shell.featureState = std::move(newChoices);
+  }
+
+  void Grant(FeatureId feature, u32 modes) { manager->GetTestCore().Grant(feature, modes); }
+
+  struct Choices : FeatureState {
+    f32 GetDenoiseStrength() const override { return denoise; }
+    f32 GetLrtcCoefficient() const override { return mixPercent; }
+    f32 denoise = 0, mixPercent = 0;
+  };
+  Choices* choices;
+
+ private:
+  struct Core : CapCore {
+    void Grant(FeatureId feature, u32 modes) {
+      ChangeDecisions([=](Decisions& all) { *all.current.GetEntry(feature) = {modes, true}; });
+    }
+  };
+  struct Manager : CapManager {
+    Manager() : CapManager(false) { core_ = std::make_unique<Core>(); }
+    Core& GetTestCore() { return static_cast<Core&>(*core_); }
+  };
+  Manager* manager;
+};
+
+}  // namespace roz
