@@ -7,12 +7,6 @@
 
 namespace roz {
 
-// DeviceOptions::statisticsFlags. Either of them asks for a recorder.
-enum DecodeStatisticsFlags : u32 {
-  kStatisticsOpenEntries = 1,  // for the pictures that are submitted
-  kStatisticsFillEntries = 2,  // with the decoder block's feedback
-};
-
 // What is known of one picture. The feedback words are the decoder block's own.
 struct DecodeStatistics {
   u32 frameNumber = 0, bitstreamBytes = 0, sessionId = 0;

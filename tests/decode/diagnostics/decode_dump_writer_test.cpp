@@ -1,9 +1,9 @@
 #include "decode/diagnostics/decode_dump_writer.h"
 
 #include "d3d9/decode/decode_buffer_view.h"
-#include "decode/decode_family_traits.h"
 #include "decode/diagnostics/decode_frame_capture.h"
 #include "gpu/family/codec_bits.h"
+#include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 #include "tests/decode/diagnostics/dump_folder.h"
@@ -90,9 +90,9 @@ TEST_F(DecodeDumpWriterTest, BuffersOfAPictureAndMessages) {
   VideoResource* const shortMessage = MakeBuffer(768, 5);
   VideoResource* const target = MakeResource(64, 32, ResourceFormat::NV12);
   const auto dumpAll = [&] {
-    writer_.DumpCreateMessage(&device_, shortMessage);
+    writer_.DumpControlMessage(&device_, kMessageCreate, shortMessage);
     writer_.DumpSubmission(&device_, work, target, 12);
-    writer_.DumpDestroyMessage(&device_, shortMessage);
+    writer_.DumpControlMessage(&device_, kMessageDestroy, shortMessage);
   };
   writer_.sessionId = 0xBEEF;
   SetLogLevels("000000000000");
@@ -145,10 +145,9 @@ TEST_F(DecodeDumpWriterTest, CaptureWithMorePicturesThanSlots) {
 TEST_F(DecodeDumpWriterTest, FeedbackGrows) {
   SetLogLevels("00000001");
   VideoResource* const feedback = MakeBuffer(2048, 0);
-  DecodeFamilyTraits traits;
   for (const u32 version : {0, 1, 2, 3, 4}) {
-    traits.pipeCount = version;
-    writer_.DumpFeedbackBuffer(&device_, traits, feedback, 3);
+    device_.shell->familyCaps->firmwareLogMode = version;
+    writer_.DumpFeedbackBuffer(&device_, feedback, 3);
   }
   std::vector<u8> expected;
   for (const u32 bytes : {28, 76, 396, 508}) {
