@@ -16,13 +16,10 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad},
-    {"dispatcher", RunDispatcherRoad},
-    {"d3d9 device", RunDeviceRoad},
-    {"commands", RunCommandsRoad},
-    {"blt", RunBltRoad},
-    {"colour fill", RunColorFillRoad},
-    {"kernel launch", RunKernelLaunchRoad},
+    {"attach", RunAttachRoad},         {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
+    {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {
