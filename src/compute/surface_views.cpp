@@ -17,4 +17,9 @@ KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext*, VideoResource*, u32 pla
   return {};
 }
 
+KnvMemObject* KnvCreateFromD3D11Texture2D(KnvContext*, VideoResource*, u32, i32*) {
+  ROZ_FIRST_FORM();
+  return nullptr;
+}
+
 }  // namespace roz

@@ -10,4 +10,7 @@ KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext*, VideoResource*, u32 pl
 
 KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext*, VideoResource*, u32 plane);
 
+KnvMemObject* KnvCreateFromD3D11Texture2D(KnvContext* context, VideoResource* texture, u32 handle,
+                                          i32* error = nullptr);
+
 }  // namespace roz
