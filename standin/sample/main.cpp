@@ -17,7 +17,7 @@ struct Road {
 
 constexpr Road kRoads[] = {
     {"attach", RunAttachRoad}, {"dispatcher", RunDispatcherRoad}, {"commands", RunCommandsRoad},
-    {"blt", RunBltRoad},       {"colour fill", RunColorFillRoad},
+    {"blt", RunBltRoad},       {"colour fill", RunColorFillRoad}, {"d3d11 decode", RunDecode11Road},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -23,4 +23,7 @@ bool RunBltRoad(void* library);
 // session's own copy of the library's code.
 bool RunColorFillRoad(void* library);
 
+// A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
+bool RunDecode11Road(void* library);
+
 }  // namespace roz
