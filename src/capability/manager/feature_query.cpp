@@ -35,14 +35,6 @@ u32 Log(u32 from, u32 to) {
   return to;
 }
 
-u32 MaskRequest(FeatureId feature, u32 bits) {
-  if (feature >= FeatureId::Count) return bits;
-  if (feature == FeatureId::Decode1stStream) {
-    return Log(bits, (bits & 0x07FFFFFF) | (bits & 0x30000000) << 1);
-  }
-  return Log(bits, bits & kMasks[u32(feature)]);
-}
-
 u32 MaskAnswer(FeatureId feature, u32 bits) {
   if (feature >= FeatureId::Count) return bits;
   if (feature == FeatureId::Decode1stStream) return Log(bits, bits & 0x01FFFFFF);
@@ -50,6 +42,14 @@ u32 MaskAnswer(FeatureId feature, u32 bits) {
 }
 
 }  // namespace
+
+u32 MaskFeatureRequestBits(FeatureId feature, u32 bits) {
+  if (feature >= FeatureId::Count) return bits;
+  if (feature == FeatureId::Decode1stStream) {
+    return Log(bits, (bits & 0x07FFFFFF) | (bits & 0x30000000) << 1);
+  }
+  return Log(bits, bits & kMasks[u32(feature)]);
+}
 
 void RegisterExternalFeatureCallback(FeatureCallback callback, u32 mode, u32 context) {
   const ScopedLock lock(ExternalCallbackMutex());
@@ -71,7 +71,7 @@ u32 CapManager::QueryFeature(FeatureId feature, u32 requestedBits, bool bypassTa
   const Registration asked = GetRegistration();
   if (asked.callback == nullptr) return requestedBits;
 
-  u32 bits = MaskRequest(feature, requestedBits);
+  u32 bits = MaskFeatureRequestBits(feature, requestedBits);
   const bool isOverridden = core_ != nullptr && core_->IsModeOverrideActive();
   if (asked.mode == kAskPerQuery) {
     bits = asked.callback(asked.context, u32(feature), bits, isOverridden, bypassTable);
@@ -93,7 +93,7 @@ void CapManager::PublishCurrentFeatures(u32 deviceInstance, u32 processorInstanc
   for (u32 id = 1; id <= kPublishedFeatures; ++id) {
     const FeatureId feature = FeatureId(id);
     if (feature == FeatureId::Feature29) continue;
-    published[id - 1] = {id, MaskRequest(feature, current.GetModes(feature))};
+    published[id - 1] = {id, MaskFeatureRequestBits(feature, current.GetModes(feature))};
   }
   {
     const ScopedLock lock(tableMutex_);

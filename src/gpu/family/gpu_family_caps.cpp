@@ -138,9 +138,10 @@ constexpr u32 kHevcContextBytes = 0x6C0000;
 
 // A codec gets its rows in this order.
 constexpr BufferRow kBuffers[] = {
-    {kIdctCodecs | kCodecVc1 | kCodecMpeg2 | kCodecMpeg4Private | kCodecMjpeg | kChannelEncode |
-         kChannelPrivate | kChannelCompute,
+    {kIdctCodecs | kCodecVc1 | kCodecMpeg2 | kCodecMjpeg | kChannelEncode | kChannelPrivate |
+         kChannelCompute,
      12, BufferSize::Fixed, 44},
+    {kCodecMpeg4Private, 12, BufferSize::Fixed, 256},
     {kCodecH264 | kCodecH264Mvc, 12, BufferSize::Fixed, 1040},
     {kCodecH264Stereo, 12, BufferSize::Fixed, 2411},
     {kCodecMpeg4, 12, BufferSize::Fixed, 62},
