@@ -36,6 +36,4 @@ class Dx9BltParams : public StreamDesc {
   SampleDesc samples_[kMaxSamples];
 };
 
-inline u32 BitFromIndex(u32 index) { return 1u << (index & 31); }
-
 }  // namespace roz

@@ -62,6 +62,7 @@ struct Application {
   }
 
   void UseDecoder(const Guid& guid);
+  void OpenDecoder(const DxvaDecodeInput& input);
   void UseProcessor(const Guid& guid, const D3DDDI_VIDEODESC& video);
 
   Dx9Host host;
@@ -74,29 +75,50 @@ bool IsChannel(const Guid& guid) {
 }
 
 void Application::UseDecoder(const Guid& guid) {
+  constexpr u32 kSizes[][2] = {{64, 32},     {720, 576},   {1920, 1088}, {2048, 1536},
+                               {2304, 1296}, {4096, 2304}, {8192, 4352}};
   const std::vector<u32> formats = List<u32>(kCapsDecoderFormatCount, &guid);
   ASSERT_FALSE(formats.empty());
-  for (const u32 format : formats) {
+  u32 sizeCount = 0;
+  for (const auto& [width, height] : kSizes) {
+    SCOPED_TRACE(width);
     DxvaDecodeInput input = {&guid, kVideo};
-    input.video.format = format;
-    const auto buffers = List<DxvaDecodeBuffer>(kCapsDecoderBufferCount, &input);
-    ASSERT_FALSE(buffers.empty());
-    for (const DxvaDecodeBuffer& buffer : buffers) {
-      const u32 resource = host.CreateResource(buffer.format, buffer.width, buffer.height,
-                                               kResourceCompressedBuffer);
-      EXPECT_NE(resource, 0u) << buffer.format;
-      host.DestroyResource(resource);
-    }
-    const auto configs = List<DxvaDecodeConfig>(kCapsDecoderConfigCount, &input);
-    ASSERT_FALSE(configs.empty());
-    for (const DxvaDecodeConfig& config : configs) {
+    input.video.width = width;
+    input.video.height = height;
+    u32 configCount = 0;
+    if (Ask(kCapsDecoderConfigCount, &input, &configCount) == kHrOk) {
+      ++sizeCount;
+      for (const u32 format : formats) {
+        input.video.format = format;
+        OpenDecoder(input);
+      }
+    } else {
+      const DxvaDecodeConfig config = {};
       D3DDDIARG_CREATEDECODEDEVICE create = {&guid, input.video, &config, nullptr};
-      ASSERT_EQ(host.Call(69, &create), kHrOk) << format;
-      ASSERT_NE(create.decoder, nullptr);
-      D3DDDIARG_DECODEFRAME frame = {create.decoder};
-      EXPECT_NE(host.Call(72, &frame), kHrUnexpected) << "an empty handle";
-      EXPECT_EQ(host.Call(70, create.decoder), kHrOk);
+      EXPECT_NE(host.Call(69, &create), kHrOk) << "though no configuration is offered";
     }
+  }
+  EXPECT_GE(sizeCount, 3u);
+}
+
+void Application::OpenDecoder(const DxvaDecodeInput& input) {
+  const auto buffers = List<DxvaDecodeBuffer>(kCapsDecoderBufferCount, &input);
+  ASSERT_FALSE(buffers.empty());
+  for (const DxvaDecodeBuffer& buffer : buffers) {
+    const u32 resource =
+        host.CreateResource(buffer.format, buffer.width, buffer.height, kResourceCompressedBuffer);
+    EXPECT_NE(resource, 0u) << buffer.format;
+    host.DestroyResource(resource);
+  }
+  const auto configs = List<DxvaDecodeConfig>(kCapsDecoderConfigCount, &input);
+  ASSERT_FALSE(configs.empty());
+  for (const DxvaDecodeConfig& config : configs) {
+    D3DDDIARG_CREATEDECODEDEVICE create = {input.guid, input.video, &config, nullptr};
+    ASSERT_EQ(host.Call(69, &create), kHrOk);
+    ASSERT_NE(create.decoder, nullptr);
+    D3DDDIARG_DECODEFRAME frame = {create.decoder};
+    EXPECT_EQ(host.Call(72, &frame), kHrOk) << "an empty handle";
+    EXPECT_EQ(host.Call(70, create.decoder), kHrOk);
   }
 }
 
