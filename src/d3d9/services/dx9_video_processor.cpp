@@ -29,9 +29,10 @@ struct ModeRow {
 };
 constexpr ModeRow kModes[] = {{5, 0x40}, {4, 0x08}, {3, 0x04}, {2, 0x02}, {1, 0}, {0, 0}};
 
+// Processors that take the video and have a target for it.
 u32 ListGuids(const VideoProcessorCaps& caps, const CapManager* manager,
               const D3DDDI_VIDEODESC& video, Guid* outOrNull) {
-  const VideoDescInfo info = DescribeVideo(video);
+  ProcessorQueryInfo info = DescribeProcessor({.video = video});
   const bool isProgressive = info.extendedFormat.sampleFormat == kSampleProgressive;
   const u32 features =
       manager != nullptr ? manager->QuerySupportedFeature(FeatureId::Deinterlacing) : 0;
@@ -39,7 +40,8 @@ u32 ListGuids(const VideoProcessorCaps& caps, const CapManager* manager,
   for (const ModeRow& row : kModes) {
     if (isProgressive && row.mode != 0) continue;
     if ((features & row.feature) != row.feature) continue;
-    if (!caps.IsInputFormatSupported(row.mode, info)) continue;
+    info.creationWord = row.mode;
+    if (caps.GetRenderTargetFormats(info).empty()) continue;
     if (outOrNull != nullptr) outOrNull[count] = kProcessorGuids[row.mode];
     ++count;
   }

@@ -10,14 +10,6 @@ u32 KeepKnown(u32 code) { return code <= 2 ? code : 0; }
 
 f32 Divide(const u32 rate[2]) { return rate[1] != 0 ? f32(rate[0]) / f32(rate[1]) : 0; }
 
-ResourceDesc DescribePicture(const D3DDDI_VIDEODESC& video) {
-  return {.width = video.width,
-          .height = video.height,
-          .format = SurfaceFormatFromD3d(video.format),
-          .inputRate = Divide(video.inputRate),
-          .outputRate = Divide(video.outputRate)};
-}
-
 }  // namespace
 
 ExtendedFormatRecord DescribeExtendedFormat(u32 hostWord) {
@@ -26,14 +18,15 @@ ExtendedFormatRecord DescribeExtendedFormat(u32 hostWord) {
           .transferMatrix = KeepKnown(hostWord >> 15 & 7)};
 }
 
-VideoDescInfo DescribeVideo(const D3DDDI_VIDEODESC& video) {
-  return {DescribePicture(video), DescribeExtendedFormat(video.sampleFormat)};
-}
-
 ProcessorQueryInfo DescribeProcessor(const DxvaProcessorInput& input) {
+  const D3DDDI_VIDEODESC& video = input.video;
   ProcessorQueryInfo info;
-  static_cast<ResourceDesc&>(info) = DescribePicture(input.video);
-  info.extendedFormat = DescribeExtendedFormat(input.video.sampleFormat);
+  info.width = video.width;
+  info.height = video.height;
+  info.format = SurfaceFormatFromD3d(video.format);
+  info.inputRate = Divide(video.inputRate);
+  info.outputRate = Divide(video.outputRate);
+  info.extendedFormat = DescribeExtendedFormat(video.sampleFormat);
   if (input.guid != nullptr) ProcessorGuidKind(*input.guid, &info.creationWord);
   info.targetFormat = SurfaceFormatFromD3d(input.targetFormat);
   info.subStreamCount = input.subStreamCount;

@@ -30,8 +30,8 @@ TEST(ProcessingDescriptors, TranslateWhatTheHostSays) {
   EXPECT_EQ(unknown.nominalRange, 0u);
   EXPECT_EQ(unknown.transferMatrix, 0u);
 
-  const VideoDescInfo video =
-      DescribeVideo({.format = kNv12, .inputRate = {0x80000000, 1}, .outputRate = {60, 0}});
+  const ProcessorQueryInfo video = DescribeProcessor(
+      {.video = {.format = kNv12, .inputRate = {0x80000000, 1}, .outputRate = {60, 0}}});
   EXPECT_EQ(video.format, ResourceFormat::NV12);
   EXPECT_EQ(video.inputRate, 2147483648.0f);
   EXPECT_EQ(video.outputRate, 0);

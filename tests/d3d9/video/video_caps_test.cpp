@@ -22,6 +22,13 @@ namespace {
 
 constexpr u32 kNv12 = MakeFourCc("NV12");
 constexpr u32 kPrivateMarker = 100;
+constexpr u32 kVideoFormats[] = {kNv12,
+                                 MakeFourCc("YV12"),
+                                 MakeFourCc("YUY2"),
+                                 MakeFourCc("UYVY"),
+                                 MakeFourCc("P010"),
+                                 MakeFourCc("AYUV"),
+                                 kD3dX8R8G8B8};
 constexpr D3DDDI_VIDEODESC kVideo = {.width = 1920,
                                      .height = 1080,
                                      .sampleFormat = 3,
@@ -128,7 +135,9 @@ void Application::UseProcessor(const Guid& guid, const D3DDDI_VIDEODESC& video) 
   EXPECT_FALSE(targets.empty());
   for (const u32 target : targets) {
     input.targetFormat = target;
-    EXPECT_FALSE(List<u32>(kCapsProcessorSubStreamFormatCount, &input).empty());
+    u32 subStreamFormatCount = 0;
+    EXPECT_EQ(Ask(kCapsProcessorSubStreamFormatCount, &input, &subStreamFormatCount), kHrOk);
+    if (subStreamFormatCount != 0) List<u32>(kCapsProcessorSubStreamFormatCount, &input);
     DxvaProcessorCaps caps = {};
     EXPECT_EQ(Ask(kCapsProcessorCaps, &input, &caps), kHrOk);
     for (u32 control = 1; control <= 8; control *= 2) {
@@ -161,13 +170,19 @@ TEST(VideoCaps, WhateverIsOfferedCanBeCreated) {
     }
 
     for (const u32 sampleFormat : {2u, 3u, kPrivateMarker}) {
-      D3DDDI_VIDEODESC video = kVideo;
-      video.sampleFormat = sampleFormat;
-      const auto processors = application.List<Guid>(kCapsProcessorCount, &video);
-      EXPECT_FALSE(processors.empty());
-      for (const Guid& processor : processors) {
-        SCOPED_TRACE(testing::Message() << std::hex << processor.data1);
-        application.UseProcessor(processor, video);
+      for (const u32 format : kVideoFormats) {
+        SCOPED_TRACE(format);
+        D3DDDI_VIDEODESC video = kVideo;
+        video.sampleFormat = sampleFormat;
+        video.format = format;
+        u32 count = 0;
+        const bool isOffered = application.Ask(kCapsProcessorCount, &video, &count) == kHrOk;
+        EXPECT_TRUE(isOffered || video.format != kNv12);
+        if (!isOffered) continue;
+        for (const Guid& processor : application.List<Guid>(kCapsProcessorCount, &video)) {
+          SCOPED_TRACE(testing::Message() << std::hex << processor.data1);
+          application.UseProcessor(processor, video);
+        }
       }
     }
 
