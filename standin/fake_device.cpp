@@ -1,5 +1,7 @@
 #include "standin/fake_device.h"
 
+#include <cstring>
+
 #include "core/adapter/platform_info.h"
 #include "core/float_rect.h"
 #include "core/resource/resource_create_desc.h"
@@ -97,7 +99,8 @@ class FakeResourceManager : public ResourceManager {
   std::vector<std::unique_ptr<FakeResource>> resources_;
 };
 
-// Between resources of one format the CPU copies; the rest takes the library's own road.
+// Between resources of one format, and whole planes of one shape, the CPU copies; the rest takes
+// the library's own road.
 class FakeBlitter : public SurfaceBlitter {
  public:
   explicit FakeBlitter(FakeVideoDevice& device) : device_(device) {}
@@ -111,6 +114,24 @@ class FakeBlitter : public SurfaceBlitter {
     return BltFallback(
         device, to, from, toRect != nullptr ? *toRect : FloatRect::FromSize(to->width, to->height),
         fromRect != nullptr ? *fromRect : FloatRect::FromSize(from->width, from->height), params);
+  }
+
+  Result ConvertSurfaceRect(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                            const FloatRect* toRect, const FloatRect* fromRect,
+                            const BlitParams& params) override {
+    if (!device_.blitsOnCpu || toRect != nullptr || fromRect != nullptr ||
+        to->format != from->format || to->width != from->width || to->height != from->height) {
+      return SurfaceBlitter::ConvertSurfaceRect(device, to, from, toRect, fromRect, params);
+    }
+    if (IsDue(device_.failBlit) || device_.isLost) return kResultFailed;
+    const u32 rowBytes = to->width * to->bytesPerElement;
+    for (u32 y = 0; y < to->height; ++y) {
+      u8* const target = GetRow(*to, y, rowBytes);
+      const u8* const source = GetRow(*from, y, rowBytes);
+      if (target == nullptr || source == nullptr) return kResultFailed;
+      std::memmove(target, source, rowBytes);
+    }
+    return kResultOk;
   }
 
  protected:
@@ -129,6 +150,11 @@ class FakeBlitter : public SurfaceBlitter {
   }
 
  private:
+  u8* GetRow(const SurfaceBase& plane, u32 row, u32 bytes) {
+    const u64 start = plane.baseAddress + plane.offset;
+    return device_.memory.At(start + u64(row) * plane.pitch * plane.bytesPerElement, bytes);
+  }
+
   FakeVideoDevice& device_;
 };
 

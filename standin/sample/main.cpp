@@ -16,8 +16,14 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad}, {"dispatcher", RunDispatcherRoad}, {"commands", RunCommandsRoad},
-    {"blt", RunBltRoad},       {"colour fill", RunColorFillRoad}, {"d3d11 decode", RunDecode11Road},
+    {"attach", RunAttachRoad},
+    {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},
+    {"commands", RunCommandsRoad},
+    {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad},
+    {"kernel launch", RunKernelLaunchRoad},
+    {"d3d11 decode", RunDecode11Road},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -11,6 +11,9 @@ bool RunAttachRoad(void* library);
 // The command dispatcher answers levels and clocks for a stream, and refuses wrong calls.
 bool RunDispatcherRoad(void* library);
 
+// Every GPU variant gets a Direct3D 9 device with resources of each format, and leaves nothing.
+bool RunDeviceRoad(void* library);
+
 // What a device writes for the main engine reaches the host word for word. Uses the library's code
 // that the session itself is linked with, because writers have no way in from outside.
 bool RunCommandsRoad(void* library);
@@ -22,6 +25,10 @@ bool RunBltRoad(void* library);
 // A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
 // session's own copy of the library's code.
 bool RunColorFillRoad(void* library);
+
+// A compute kernel gets two pictures and its values, and the GPU time of its launch is known. With
+// the session's own copy too.
+bool RunKernelLaunchRoad(void* library);
 
 // A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
 bool RunDecode11Road(void* library);

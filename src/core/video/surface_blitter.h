@@ -38,9 +38,12 @@ class SurfaceBlitter : public RootObject {
   Result CopyRect(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
                   const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
                   const BlitParams& = {});
-  Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
-                            const FloatRect* toRect = nullptr, const FloatRect* fromRect = nullptr,
-                            const BlitParams& = {});
+  // Two fields into a frame; the rectangles have equal sizes and are in rows of it.
+  Result WeaveRects(VideoDevice*, SurfacePlanes* to, SurfacePlanes* first, SurfacePlanes* second,
+                    const FloatRect& toRect, const FloatRect& fromRect);
+  virtual Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                                    const FloatRect* toRect = nullptr,
+                                    const FloatRect* fromRect = nullptr, const BlitParams& = {});
 
   // color: bytes B, G, R, A or V, U, Y, A
   Result ColorFill(VideoDevice*, VideoResource*, u32 color, const FloatRect* = nullptr);

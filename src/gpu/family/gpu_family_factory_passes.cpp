@@ -13,8 +13,9 @@
 #include "shader/passes/shader_denoise_filter.h"
 #include "shader/passes/temporal_mix_pass.h"
 #include "vp/compose/composer.h"
-#include "vp/convert/bicubic_scaler.h"
 #include "vp/convert/chroma_lut_filter.h"
+#include "vp/convert/compute_format_converter.h"
+#include "vp/convert/yuv_converters.h"
 #include "vp/enhance/adaptivity/ha_container.h"
 #include "vp/enhance/cadence_detection_filter.h"
 #include "vp/enhance/denoise_strength_estimator.h"
@@ -23,7 +24,9 @@
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/two_pass_shader_filter.h"
 #include "vp/kernels/gamma_pass.h"
-#include "vp/kernels/pass_interfaces.h"
+#include "vp/kernels/procamp_kernels.h"
+#include "vp/kernels/stereo_kernels.h"
+#include "vp/kernels/substream_kernels.h"
 #include "vp/legacy/color/legacy_color_enhance.h"
 #include "vp/legacy/contrast/dynamic_contrast_filter.h"
 #include "vp/legacy/contrast/histogram_contrast_filter.h"
@@ -34,6 +37,9 @@
 #include "vp/legacy/enhance/temporal_denoise_filter.h"
 #include "vp/legacy/extension_operation_handler.h"
 #include "vp/legacy/k100_video_process.h"
+#include "vp/legacy/passes/procamp_shader_pass.h"
+#include "vp/legacy/passes/substream_blend_shaders.h"
+#include "vp/legacy/passes/two_source_shader_filters.h"
 #include "vp/legacy/stabilisation/camera_shake_filter.h"
 #include "vp/legacy/stabilisation/motion_statistics_filter.h"
 #include "vp/legacy/yuy2_input_converter.h"
@@ -141,8 +147,9 @@ std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice*) {
 
 // --- Scaling, conversion and blending
 
-std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice*) {
-  ROZ_FIRST_FORM();
+std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
+    return Make<ComputeFormatConverter>();
   return Make<BicubicScaler>();
 }
 
@@ -156,32 +163,37 @@ std::unique_ptr<MultiStageShaderPass> GpuFamilyFactory::CreateMultiStageShaderPa
 }
 
 std::unique_ptr<YuvConverter> GpuFamilyFactory::CreateYuvConverter(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return nullptr;
+  if (variant >= GpuVariant::k143a) return Make<Nv12ToYuy2Converter>();
+  return Make<ShaderYuvConverter>();
 }
 
 std::unique_ptr<Yuy2InputConverter> GpuFamilyFactory::CreateYuy2InputConverter() {
   return Make<Yuy2InputConverter>();
 }
 
-std::unique_ptr<SubstreamBlendPass> GpuFamilyFactory::CreateSubstreamBlendPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return Make<SubstreamBlendPass>();
+std::unique_ptr<SubstreamBlendPass> GpuFamilyFactory::CreateSubstreamBlendPass(
+    VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
+    return Make<SubstreamBlendOclPass>();
+  return Make<SubstreamBlendShaderFilter>();
 }
 
-std::unique_ptr<SubstreamBlendCscPass> GpuFamilyFactory::CreateSubstreamBlendCscPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return Make<SubstreamBlendCscPass>();
+std::unique_ptr<SubstreamBlendCscPass> GpuFamilyFactory::CreateSubstreamBlendCscPass(
+    VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
+    return Make<SubstreamBlendCscOclPass>();
+  return Make<SubstreamBlendCscShaderFilter>();
 }
 
-std::unique_ptr<ComposeViewsPass> GpuFamilyFactory::CreateComposeViewsPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return Make<ComposeViewsPass>();
+std::unique_ptr<ComposeViewsPass> GpuFamilyFactory::CreateComposeViewsPass(VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
+    return Make<ComposeViewsOclPass>();
+  return Make<ShaderFilterSlot50>();
 }
 
-std::unique_ptr<AnaglyphPass> GpuFamilyFactory::CreateAnaglyphPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return Make<AnaglyphPass>();
+std::unique_ptr<AnaglyphPass> GpuFamilyFactory::CreateAnaglyphPass(VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders)) return Make<AnaglyphOclPass>();
+  return Make<ShaderFilterSlot51>();
 }
 
 std::unique_ptr<OverlayBlendPass> GpuFamilyFactory::CreateOverlayBlendPass() {
@@ -194,9 +206,9 @@ std::unique_ptr<TemporalMixPass> GpuFamilyFactory::CreateTemporalMixPass() {
 
 // --- Colour and contrast
 
-std::unique_ptr<ProcAmpPass> GpuFamilyFactory::CreateProcAmpPass(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return Make<ProcAmpPass>();
+std::unique_ptr<ProcAmpPass> GpuFamilyFactory::CreateProcAmpPass(VideoDevice* device) {
+  if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders)) return Make<ProcAmpOclPass>();
+  return Make<ProcAmpShaderPass>();
 }
 
 std::unique_ptr<ChromaLutFilter> GpuFamilyFactory::CreateChromaLutFilter() {

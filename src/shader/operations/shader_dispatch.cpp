@@ -20,6 +20,7 @@ bool IsComplete(const ShaderDispatch& dispatch) {
   const auto isThere = [](const auto& binding) { return binding.surface != nullptr; };
   return std::ranges::all_of(dispatch.textures, isThere) &&
          std::ranges::all_of(dispatch.buffers, isThere) &&
+         std::ranges::all_of(dispatch.targets, isThere) &&
          std::ranges::find(dispatch.constants, nullptr) == dispatch.constants.end();
 }
 
@@ -98,9 +99,15 @@ Result RunShaderDispatch(VideoDevice* device, const ShaderDispatch& dispatch) {
     }
     buffer.surface->BindTypedBuffer(device, place, buffer.elementBytes, buffer.count);
   }
+  slot = 0;
+  for (const ColorTarget& target : dispatch.targets) {
+    target.surface->BindColorTarget(device, slot++, target.format, target.numberFormat,
+                                    target.swap);
+  }
   engine.Dispatch(device, dispatch.groups[0], dispatch.groups[1], dispatch.groups[2],
                   dispatch.threads[0], dispatch.threads[1]);
 
+  for (const ColorTarget& target : dispatch.targets) target.surface->SyncSurface(device);
   // A surface may stand at several slots.
   for (auto buffer = dispatch.buffers.begin(); buffer != dispatch.buffers.end(); ++buffer) {
     const auto isSame = [&](const BufferBinding& earlier) {

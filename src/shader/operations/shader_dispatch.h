@@ -24,6 +24,7 @@ struct ShaderDispatch {
   std::span<SurfaceBase* const> constants = {};
   std::span<const TextureInput> textures = {};
   std::span<const BufferBinding> buffers = {};
+  std::span<const ColorTarget> targets = {};  // pictures that are written; slots 0, 1, ...
   u32 groups[3] = {1, 1, 1}, threads[2] = {1, 1};
   u32 localBytes = 0;  // 0: as much as the program's record says
 };

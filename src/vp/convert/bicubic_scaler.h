@@ -1,26 +1,62 @@
 #pragma once
 
+#include <memory>
+
+#include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
 
 namespace roz {
 
-// The device's scaler and converter.
+enum class ConvertedLines : u32;
+
+// Scales planes and converts pictures, with shaders. Rectangles are in pixels of what they belong
+// to. Where a table of filter weights comes along, a wish for filtering is met with it.
 class BicubicScaler : public RootObject {
  public:
-  virtual void ReleaseResources(VideoDevice*);
+  virtual void ReleaseResources(VideoDevice*) {}
+
+  // --- Planes, and pictures of the same layout
+
   virtual Result ScalePlane(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
                             const FloatRect& toRect, const FloatRect& fromRect, const BlitParams&);
   virtual Result ScalePlanes(VideoDevice*, SurfacePlanes* to, SurfacePlanes* from,
                              const FloatRect& toRect, const FloatRect& fromRect, const BlitParams&);
-  virtual Result WeaveFields(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                             const FloatRect& toRect, const FloatRect& fromRect);
-  virtual Result FillRect(VideoDevice*, SurfaceBase*, const FloatRect&, u32 value);
+  Result FillRect(VideoDevice*, SurfaceBase*, const FloatRect&, u32 value);
+
+  // Two fields into a frame, without scaling.
+  Result WeaveFields(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                     const FloatRect& toRect, const FloatRect& fromRect);
+  Result WeavePlanes(VideoDevice*, SurfacePlanes* to, SurfacePlanes* first, SurfacePlanes* second,
+                     const FloatRect& toRect, const FloatRect& fromRect);
+
+  // --- From one layout to another
+
   virtual Result ScaleToRgb(VideoDevice*, VideoResource* to, VideoResource* from,
                             const FloatRect& toRect, const FloatRect& fromRect, const BlitParams&);
+  virtual Result RenderSecondary(VideoDevice*, SurfaceBase* toLuma, SurfaceBase* toChroma,
+                                 SurfaceBase* yuy2, const FloatRect& toRect,
+                                 const FloatRect& fromRect, ConvertedLines, const BlitParams&);
   virtual Result RunPcomStage(VideoDevice*, VideoResource* to, VideoResource* from,
                               const FloatRect& toRect, const FloatRect& fromRect,
                               const BlitParams&);  // RGB to NV12
+
+  // Whether a plane can become the other one: the same kind of samples, or the same memory seen as
+  // elements of four bytes.
+  static bool CanConvert(const SurfaceBase& to, const SurfaceBase& from, const FloatRect& toRect,
+                         const FloatRect& fromRect, const BlitParams&);
+
+ protected:
+  // The picture keeps its size, and its rows begin and end with whole elements of four bytes.
+  static bool IsCopy(const SurfaceBase& to, const SurfaceBase& from, const FloatRect& toRect,
+                     const FloatRect& fromRect, const BlitParams&);
+
+ private:
+  static Result RenderNv12OrRgb(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                                const FloatRect& toRect, const FloatRect& fromRect,
+                                const BlitParams&);
+  static Result RenderPlanes(VideoDevice*, VideoResource* to, VideoResource* from,
+                             const FloatRect& toRect, const FloatRect& fromRect, const BlitParams&);
 };
 
 }  // namespace roz

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "d3d9/device/host_boundary.h"
+#include "d3d9/resource/d3d_format.h"
 #include "platform/os_machine.h"
 #include "standin/dx9_host.h"
 
@@ -22,15 +26,31 @@ TEST_F(Dx9Device, EveryVariantIsCreatedAndLeavesNothing) {
   }
 }
 
+// A device with resources of the application's and of its own.
+void UseHost(Dx9Host& host) {
+  if (!host.CreateDevice()) return;
+  const u32 handle = host.CreateResource(MakeFourCc("NV12"), 64, 32, 0);
+  VideoResource* ours = nullptr;
+  host.device->CreateResource(&ours, 64, 32, ResourceFormat::XRGB8888, {.heapType = 5});
+  for (VideoResource* resource : {handle != 0 ? host.GetWrapper(handle) : nullptr, ours}) {
+    if (resource != nullptr && resource->Lock(host.device, 0) == kResultOk) {
+      resource->Unlock(host.device);
+    }
+  }
+  if (ours != nullptr) host.device->DestroyResource(ours);
+  host.DestroyResource(handle);
+  host.DestroyDevice();
+}
+
 TEST_F(Dx9Device, EachRefusedCallLeavesNothing) {
-  for (u32 call = 1;; ++call) {
-    Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k130c);
-    host.failCall = call;
-    host.CreateDevice();
-    const bool wasLast = host.callCount < call;
-    host.DestroyDevice();
-    EXPECT_EQ(host.CountObjects(), 0u) << "call " << call;
-    if (wasLast) break;
+  for (const GpuVariant variant : {GpuVariant::k110a, GpuVariant::k130c, GpuVariant::k143b}) {
+    for (u32 call = 1;; ++call) {
+      Dx9Host host(mmdllInitUMDFuncs, variant);
+      host.failCall = call;
+      UseHost(host);
+      EXPECT_EQ(host.CountObjects(), 0u) << u32(variant) << " call " << call;
+      if (host.callCount < call) break;
+    }
   }
 }
 

@@ -32,6 +32,26 @@ Result SharedShaderPassB(VideoDevice* device, SurfaceBase* frame, SurfaceBase* f
                .height = first->height});
 }
 
+Result ShaderOpLaunchC(VideoDevice* device, SurfaceBase* to, SurfaceBase* first,
+                       SurfaceBase* second, const FloatRect& toRect, FloatPoint firstFrom,
+                       FloatPoint secondFrom, const f32 (&weights)[4]) {
+  const FloatRect texels = {firstFrom.x, firstFrom.y, firstFrom.x + toRect.right - toRect.left,
+                            firstFrom.y + toRect.bottom - toRect.top};
+  const f32 x = (secondFrom.x - firstFrom.x) / f32(first->width);
+  const f32 y = (secondFrom.y - firstFrom.y) / f32(first->height);
+  return RunShaderDraw(
+      device,
+      {.operation = 68,
+       .textures = TextureInputs{{first}, {second}},
+       .pixelConstants = Registers{Register(0, weights[0], weights[1], weights[2], weights[3])},
+       .targets = ColorTargets{{to, to->format}},
+       .textureRect = &texels,
+       .positionRect = toRect,
+       .width = first->width,
+       .height = first->height,
+       .vertexEntries = Registers{Register(4, x, y)}});
+}
+
 Result SinglePassShader::Render(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                                 const FloatRect& rect, FloatPoint point, f32 strength) {
   const ElementMapping mapping = MapInElements(*to, *from, rect, point);

@@ -15,6 +15,11 @@ Result SharedShaderPassA(VideoDevice*, SurfaceBase*, const FloatRect&, SurfaceFo
 Result SharedShaderPassB(VideoDevice*, SurfaceBase* frame, SurfaceBase* first, SurfaceBase* second,
                          const FloatRect& toRect, const FloatRect& fromRect);
 
+// Combines two pictures by the weights of a program; each is read from a point of its own.
+Result ShaderOpLaunchC(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                       const FloatRect& toRect, FloatPoint firstFrom, FloatPoint secondFrom,
+                       const f32 (&weights)[4]);
+
 // Sharpens a picture of four-byte pixels by its neighbours.
 class SinglePassShader : public RootObject {
  public:

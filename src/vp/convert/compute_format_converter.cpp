@@ -1,0 +1,94 @@
+#include "vp/convert/compute_format_converter.h"
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/video/color_conversion.h"
+#include "core/video/surface_blitter.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "gpu/surfaces/surface_base.h"
+#include "vp/gamma_settings.h"
+#include "vp/kernels/conversion_kernels.h"
+#include "vp/picture_size.h"
+
+namespace roz {
+namespace {
+
+// Later families have kernels for every conversion and few shaders.
+bool HasConversionKernels(const VideoDevice& device) {
+  return device.shell->factory->variant >= GpuVariant::k143a;
+}
+
+}  // namespace
+
+Result ComputeFormatConverter::ScalePlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                          const FloatRect& toRect, const FloatRect& fromRect,
+                                          const BlitParams& params) {
+  if (!CanConvert(*to, *from, toRect, fromRect, params)) return kResultFailed;
+  const bool isFiltered =
+      (params.flags & kBlitFilter) != 0 &&
+      (from->format == SurfaceFormat::R8 ||
+       (from->format == SurfaceFormat::RGBA8 && (params.flags & kBlitRotate) == 0));
+  if (isFiltered) {
+    const Result result = BicubicScaler::ScalePlane(device, to, from, toRect, fromRect, params);
+    if (result == kResultOk || !HasConversionKernels(*device)) return result;
+  }
+  return LaunchCopyBlit(device, to, from, toRect, fromRect);
+}
+
+Result ComputeFormatConverter::ScaleToRgb(VideoDevice* device, VideoResource* to,
+                                          VideoResource* from, const FloatRect& toRect,
+                                          const FloatRect& fromRect, const BlitParams& params) {
+  const bool isRgb =
+      to->format == ResourceFormat::XRGB8888 || to->format == ResourceFormat::ARGB8888;
+  const bool isPacked = from->format == ResourceFormat::YUY2;
+  if (!isRgb) return kResultFailed;
+  if (!HasConversionKernels(*device) || (!isPacked && !from->IsSemiPlanar())) {
+    return BicubicScaler::ScaleToRgb(device, to, from, toRect, fromRect, params);
+  }
+  if (!isPacked && (params.flags & kBlitFilter) != 0) {
+    const Result result = BicubicScaler::ScaleToRgb(device, to, from, toRect, fromRect, params);
+    if (result == kResultOk) return result;
+  }
+
+  SurfacePlanes* const planes = from->GetPlaneSet(kFrame);
+  if (planes == nullptr) return kResultFailed;
+  SurfaceBase* const target = to->GetPlaneSet(kFrame)->GetPlane(0);
+  const ColorConversionMatrix own(device, from, nullptr, 0, 0, true);
+  const ColorConversionMatrix& matrix = params.matrix != nullptr ? *params.matrix : own;
+  const f32 gamma = GetConversionGamma(device);
+  return isPacked
+             ? LaunchYuy2ToRgb(device, target, planes->GetPlane(0), toRect, fromRect, matrix, gamma)
+             : LaunchYuvToRgb(device, target, planes->GetPlane(0), planes->GetPlane(1), toRect,
+                              fromRect, matrix, gamma);
+}
+
+Result ComputeFormatConverter::RenderSecondary(VideoDevice* device, SurfaceBase* toLuma,
+                                               SurfaceBase* toChroma, SurfaceBase* yuy2,
+                                               const FloatRect& toRect, const FloatRect& fromRect,
+                                               ConvertedLines lines, const BlitParams& params) {
+  return HasConversionKernels(*device)
+             ? LaunchYuy2ToNv12Conversion(device, toLuma, toChroma, yuy2, toRect, fromRect, lines)
+             : BicubicScaler::RenderSecondary(device, toLuma, toChroma, yuy2, toRect, fromRect,
+                                              lines, params);
+}
+
+Result ComputeFormatConverter::RunPcomStage(VideoDevice* device, VideoResource* to,
+                                            VideoResource* from, const FloatRect& toRect,
+                                            const FloatRect& fromRect, const BlitParams& params) {
+  if (!HasConversionKernels(*device)) {
+    return BicubicScaler::RunPcomStage(device, to, from, toRect, fromRect, params);
+  }
+  const bool isRgb =
+      from->format == ResourceFormat::XRGB8888 || from->format == ResourceFormat::ARGB8888;
+  if (!isRgb || to->format != ResourceFormat::NV12 || params.rotation != 0) return kResultFailed;
+  const u32 inputId = IsSmallPicture(from->width, from->height) ? kMatrixToBt601 : kMatrixToBt709;
+  const ColorConversionMatrix conversion(device, kMatrixToBt709, nullptr, false, false);
+  const ColorConversionMatrix input(device, inputId, nullptr, false, false);
+  SurfacePlanes* const planes = to->GetPlaneSet(kFrame);
+  return LaunchRgbToNv12Conversion(
+      device, planes->GetPlane(0), planes->GetPlane(1), from->GetPlaneSet(kFrame)->GetPlane(0),
+      toRect, fromRect,
+      {.conversion = &conversion, .input = params.matrix != nullptr ? params.matrix : &input});
+}
+
+}  // namespace roz

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/resource/resource_create_desc.h"
+#include "core/resource/resource_format.h"
+#include "core/root_object.h"
+
+namespace roz {
+
+// A surface that a filter keeps for itself. It goes back with its owner, who must not outlive the
+// device.
+class WorkSurface {
+ public:
+  WorkSurface() = default;
+  ~WorkSurface() { Release(); }
+  WorkSurface(const WorkSurface&) = delete;
+  WorkSurface& operator=(const WorkSurface&) = delete;
+
+  // Makes it, or makes it anew when it should look different.
+  Result Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
+                const ResourceCreateDesc& desc = {});
+  void Release();
+
+  VideoResource* Get() const { return resource_; }  // or null
+  SurfaceBase* GetPlane(u32 index = 0) const;       // of the frame, or null
+
+ private:
+  VideoDevice* device_ = nullptr;
+  VideoResource* resource_ = nullptr;
+  u32 width_ = 0, height_ = 0;
+  ResourceFormat format_ = ResourceFormat::Invalid;
+  u32 flags_ = 0;
+};
+
+}  // namespace roz

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cmath>
+
+#include "compute/kernel_launcher.h"
+#include "core/float_rect.h"
+#include "core/forward.h"
+
+// What the launches of picture kernels have in common.
+namespace roz {
+
+// Finite, with something in it. Nothing else may reach a division by its size.
+inline bool HasExtent(const FloatRect& rect) {
+  return std::isfinite(rect.left) && std::isfinite(rect.top) && std::isfinite(rect.right) &&
+         std::isfinite(rect.bottom) && rect.right > rect.left && rect.bottom > rect.top;
+}
+
+// Edges without their fractions.
+struct TruncatedRect {
+  TruncatedRect() = default;
+  explicit TruncatedRect(const FloatRect& rect)
+      : left(TruncateTo<i32>(rect.left)),
+        top(TruncateTo<i32>(rect.top)),
+        right(TruncateTo<i32>(rect.right)),
+        bottom(TruncateTo<i32>(rect.bottom)) {}
+
+  i32 left = 0, top = 0, right = 0, bottom = 0;
+};
+
+struct TruncatedSize {
+  explicit TruncatedSize(const FloatRect& rect)
+      : width(TruncateTo<i32>(rect.right - rect.left)),
+        height(TruncateTo<i32>(rect.bottom - rect.top)) {}
+
+  i32 width, height;
+};
+
+// Where a kernel samples a plane along one axis, with the whole plane as 1: the middle of the first
+// element, the same for the chroma of subsampled pictures, and the way to the next element.
+struct SamplingSteps {
+  SamplingSteps(f32 from, f32 length, i32 targetLength, u32 planeLength)
+      : start(f32(f64(from) + 0.5) / f32(planeLength)),
+        chromaStart(f32(from / f32(planeLength) + 1.0 / planeLength)),
+        step(1.0f / f32(targetLength) * length / f32(planeLength)) {}
+
+  f32 start, chromaStart, step;
+};
+
+inline constexpr KnvImageFormat kOneChannel = {kKnvOrderR, kKnvUnorm8};
+inline constexpr KnvImageFormat kTwoChannels = {kKnvOrderRG, kKnvUnorm8};
+inline constexpr KnvImageFormat kFourChannels = {kKnvOrderRGBA, kKnvUnorm8};
+inline constexpr KnvImageFormat kOneInteger = {kKnvOrderR, kKnvUint8};
+inline constexpr KnvImageFormat kTwoIntegers = {kKnvOrderRG, kKnvUint8};
+inline constexpr KnvImageFormat kFourIntegers = {kKnvOrderRGBA, kKnvUint8};
+
+// The next arguments, one for each value.
+template <typename... Values>
+void AddValues(KernelLauncher& launch, const Values&... values) {
+  (launch.Value(&values, sizeof(values)), ...);
+}
+
+// As many work items as the width and the height.
+inline bool RunOver(KernelLauncher& launch, i32 width, i32 height) {
+  const u32 global[] = {width > 0 ? u32(width) : 0, height > 0 ? u32(height) : 0};
+  return launch.Run(2, global);
+}
+
+}  // namespace roz

@@ -1,0 +1,122 @@
+#include "vp/kernels/substream_kernels.h"
+
+#include "core/device/video_device.h"
+#include "core/video/color_conversion.h"
+#include "diagnostics/profile_scopes.h"
+#include "gpu/commands/command_writer.h"
+#include "gpu/surfaces/surface_base.h"
+#include "vp/gamma_settings.h"
+#include "vp/kernels/kernel_geometry.h"
+
+namespace roz {
+namespace {
+
+enum KernelId : u32 {
+  kBlendLuma = 62,
+  kBlendChroma = 63,
+  kBlendPacked = 64,
+  kBlendAndConvert = 65
+};
+
+// A GPU without the kernel has nothing to do here. The others begin at once.
+Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height) {
+  if (!launch.HasKernel()) return kResultOk;
+  if (!RunOver(launch, width, height)) return kResultFailed;
+  if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
+  return kResultOk;
+}
+
+void AddPlaceAndSize(KernelLauncher& launch, const FloatRect& rect) {
+  const TruncatedRect corner(rect);
+  const TruncatedSize extent(rect);
+  AddValues(launch, corner.left, corner.top, extent.width, extent.height);
+}
+
+}  // namespace
+
+Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
+                                    VideoResource* substream, const FloatRect& fromRect,
+                                    FloatPoint to) {
+  if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
+  const TruncatedRect from(fromRect);
+  const TruncatedSize size(fromRect);
+  const auto addPictures = [&](KernelLauncher& launch, u32 plane, KnvImageFormat format) {
+    launch.Image(video, plane, format);
+    launch.Image(video, plane, format);  // once to read, once to write
+    launch.Image(substream, 0, kFourIntegers);
+  };
+  if (video->format == ResourceFormat::YUY2) {
+    KernelLauncher packed(device, kBlendPacked);
+    addPictures(packed, 0, kFourIntegers);
+    AddValues(packed, size.width, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left,
+              from.top);
+    return Start(device, packed, size.width >> 1, size.height);
+  }
+  if (video->format != ResourceFormat::NV12) return kResultOk;
+
+  KernelLauncher luma(device, kBlendLuma);
+  addPictures(luma, 0, kOneInteger);
+  AddValues(luma, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left, from.top);
+  const Result result = Start(device, luma, size.width, size.height);
+  if (result != kResultOk) return result;
+  KernelLauncher chroma(device, kBlendChroma);
+  addPictures(chroma, 1, kTwoIntegers);
+  AddValues(chroma, TruncateTo<i32>(to.x * 0.5f), TruncateTo<i32>(to.y * 0.5f), from.left,
+            from.top);
+  return Start(device, chroma, size.width >> 1, size.height >> 1);
+}
+
+Result SubstreamBlendCscOclPass::Blend(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* video,
+                                       SurfacePlanes* substream, const SubstreamBlendRects& rects,
+                                       u32 background, const ColorConversionMatrix& matrix) {
+  if (device == nullptr) return kResultFailed;
+  const FilterProfileScope scope(device, 58);
+  return LaunchSubstreamBlendNV12andCSC(device, to, video, substream, rects, background, matrix,
+                                        GetConversionGamma(device));
+}
+
+Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* video,
+                                      SurfacePlanes* substream, const SubstreamBlendRects& rects,
+                                      u32 background, const ColorConversionMatrix& matrix,
+                                      f32 gamma) {
+  for (const SurfacePlanes* const planes : {to, video, substream}) {
+    if (planes == nullptr || planes->owner == nullptr || planes->GetPlane(0) == nullptr) {
+      return kResultFailed;
+    }
+  }
+  const SurfaceBase* const chroma = video->GetPlane(1);
+  for (const FloatRect* const rect : {&rects.target, &rects.videoFrom, &rects.videoTo,
+                                      &rects.substreamFrom, &rects.substreamTo}) {
+    if (!HasExtent(*rect)) return kResultFailed;
+  }
+  if (chroma == nullptr) return kResultFailed;
+  const FloatRect videoPart = rects.GetVideoPart(), substreamPart = rects.GetSubstreamPart();
+  const auto getChannel = [background](u32 shift) {
+    return f32(background >> shift & 0xFF) / 255.0f;
+  };
+  const SurfaceBase& luma = *video->GetPlane(0);
+  const SurfaceBase& overlay = *substream->GetPlane(0);
+  const TruncatedRect target(rects.target);
+  const TruncatedSize size(rects.target);
+  f32 rows[12];
+  matrix.GetWithScaledOffsets(rows);
+
+  KernelLauncher launch(device, kBlendAndConvert);
+  launch.Image(video->owner, 0, kOneChannel);
+  launch.Image(video->owner, 1, kTwoChannels);
+  launch.Image(to->owner, 0, kFourIntegers);
+  launch.Image(substream->owner, 0, kFourChannels);
+  AddValues(launch, gamma);
+  for (const f32 coefficient : rows) AddValues(launch, coefficient);
+  AddPlaceAndSize(launch, videoPart);
+  AddPlaceAndSize(launch, rects.videoTo);
+  AddPlaceAndSize(launch, substreamPart);
+  AddPlaceAndSize(launch, rects.substreamTo);
+  AddValues(launch, target.left, target.top, getChannel(16), getChannel(0), getChannel(8),
+            overlay.GetWidthInFormat(SurfaceFormat::RGBA8), overlay.height,
+            luma.GetWidthInFormat(SurfaceFormat::R8), luma.height,
+            chroma->GetWidthInFormat(SurfaceFormat::RG8), chroma->height, size.width, size.height);
+  return Start(device, launch, size.width, size.height);
+}
+
+}  // namespace roz

@@ -1,0 +1,82 @@
+#include <dlfcn.h>
+
+#include <cstdio>
+
+#include "core/resource/video_resource.h"
+#include "d3d9/device/host_boundary.h"
+#include "d3d9/resource/d3d_format.h"
+#include "standin/dx9_host.h"
+#include "standin/sample/roads.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kFormats[] = {20,
+                            21,
+                            22,
+                            23,
+                            24,
+                            25,
+                            31,
+                            32,
+                            35,
+                            113,
+                            115,
+                            116,
+                            150,
+                            151,
+                            152,
+                            153,
+                            154,
+                            155,
+                            156,
+                            MakeFourCc("NV12"),
+                            MakeFourCc("P010"),
+                            MakeFourCc("YV12"),
+                            MakeFourCc("YUY2"),
+                            MakeFourCc("UYVY"),
+                            MakeFourCc("AYUV")};
+
+bool UseResource(Dx9Host& host, u32 format) {
+  const u32 handle = host.CreateResource(format, 64, 32, 0);
+  VideoResource* const resource = handle != 0 ? host.GetWrapper(handle) : nullptr;
+  const bool isOk = resource != nullptr && resource->Lock(host.device, 0) == kResultOk &&
+                    resource->Unlock(host.device) == kResultOk;
+  if (!isOk) std::printf("  format %u failed\n", format);
+  if (handle != 0) host.DestroyResource(handle);
+  return isOk;
+}
+
+bool UseDevice(Dx9Host::InitFunctions init, GpuVariant variant) {
+  Dx9Host host(init, variant);
+  bool isOk = host.CreateDevice();
+  if (isOk) {
+    const u32 objects = host.CountObjects();
+    for (const u32 format : kFormats) isOk = UseResource(host, format) && isOk;
+    isOk = isOk && host.CountObjects() == objects;
+    host.DestroyDevice();
+  }
+  if (host.CountObjects() != 0) std::printf("  %u objects are left\n", host.CountObjects());
+  return isOk && host.CountObjects() == 0;
+}
+
+}  // namespace
+
+bool RunDeviceRoad(void* library) {
+  const auto loaded = reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, "mmdllInitUMDFuncs"));
+  if (loaded == nullptr) return false;
+  u32 count = 0;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    // The oldest chips need a setting, which only the session's own copy of the code can have.
+    const bool isOldest = variant < u32(GpuVariant::k120a);
+    if (UseDevice(isOldest ? mmdllInitUMDFuncs : loaded, GpuVariant(variant))) {
+      ++count;
+    } else {
+      std::printf("  variant %u failed\n", variant);
+    }
+  }
+  std::printf("  %u variants, %zu formats of resources\n", count, std::size(kFormats));
+  return count == kGpuVariantCount;
+}
+
+}  // namespace roz

@@ -1,0 +1,199 @@
+#include "compute/host_access.h"
+
+#include <algorithm>
+
+#include "compute/event.h"
+#include "tests/compute/compute_fixture.h"
+
+namespace roz {
+namespace {
+
+class HostAccess : public Compute {
+ protected:
+  ~HostAccess() override {
+    KnvReleaseObject(buffer);
+    KnvReleaseObject(image);
+    KnvReleaseObject(queue);
+  }
+
+  // The CPU doesn't see its memory directly.
+  void Hide(KnvMemObject* object) { object->backing->cpuLockable = false; }
+
+  std::vector<u8> GetMemory(KnvMemObject* object, u32 bytes) {
+    const u8* const pixels = device.GetPixels(object->backing);
+    return {pixels, pixels + bytes};
+  }
+
+  u8* MapBuffer(u64 flags, u32 offset, u32 bytes, i32* error = nullptr) {
+    return static_cast<u8*>(
+        KnvEnqueueMapBuffer(queue, buffer, true, flags, offset, bytes, {}, error));
+  }
+
+  const KnvImageFormat rgba = {kKnvOrderRGBA, kKnvUnorm8};
+  const KnvImageDesc desc = {.type = kKnvImage2D, .width = 16, .height = 8};
+  KnvCommandQueue* queue = KnvCreateCommandQueue(context, kQueueImmediate);
+  KnvMemObject* buffer = KnvCreateBuffer(context, 0, 16, nullptr);
+  KnvMemObject* image = KnvCreateImage(context, 0, &rgba, &desc, 0, nullptr);
+};
+
+TEST_F(HostAccess, ChecksRangesOfBuffers) {
+  u8 data[32] = {};
+  struct Case {
+    u32 offset, bytes;
+    i32 error;
+  };
+  const Case cases[] = {{0, 16, 0},
+                        {12, 4, 0},
+                        {12, 5, kKnvInvalidValue},
+                        {0, 0, kKnvInvalidValue},
+                        {16, 1, kKnvInvalidValue},
+                        {0xFFFFFFFF, 2, kKnvInvalidValue},
+                        {2, 0xFFFFFFFF, kKnvInvalidValue}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.offset << " " << test.bytes);
+    EXPECT_EQ(
+        KnvEnqueueReadWriteBuffer(queue, buffer, true, test.offset, test.bytes, data, nullptr),
+        test.error);
+    i32 error = 1;
+    const bool isMapped = MapBuffer(kKnvMapRead, test.offset, test.bytes, &error) != nullptr;
+    EXPECT_EQ(error, test.error);
+    EXPECT_EQ(isMapped, test.error == 0);
+    if (isMapped) {
+      EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
+    }
+  }
+  EXPECT_EQ(KnvEnqueueReadWriteBuffer(queue, buffer, true, 0, 4, data, data), kKnvInvalidValue);
+  EXPECT_EQ(KnvEnqueueReadWriteBuffer(queue, buffer, true, 0, 4, nullptr, nullptr),
+            kKnvInvalidValue);
+}
+
+TEST_F(HostAccess, ChecksRegionsOfImages) {
+  u8 data[16 * 8 * 4] = {};
+  struct Case {
+    u32 origin[3], region[3];
+    i32 error;
+  };
+  const Case cases[] = {{{0, 0, 0}, {16, 8, 1}, 0},
+                        {{15, 7, 0}, {1, 1, 1}, 0},
+                        {{1, 0, 0}, {16, 8, 1}, kKnvInvalidValue},
+                        {{0, 0, 0}, {16, 0, 1}, kKnvInvalidValue},
+                        {{0, 0, 0}, {16, 8, 2}, kKnvInvalidValue},
+                        {{0, 0, 1}, {16, 8, 1}, kKnvInvalidValue},
+                        {{0xFFFFFFFF, 0, 0}, {2, 1, 1}, kKnvInvalidValue}};
+  for (const Case& test : cases) {
+    EXPECT_EQ(
+        KnvEnqueueReadWriteImage(queue, image, true, test.origin, test.region, 0, 0, data, nullptr),
+        test.error);
+    u32 rowPitch = 0;
+    i32 error = 1;
+    const void* const mapped = KnvEnqueueMapImage(queue, image, true, kKnvMapRead, test.origin,
+                                                  test.region, &rowPitch, nullptr, {}, &error);
+    EXPECT_EQ(error, test.error);
+    if (mapped == nullptr) continue;
+    EXPECT_EQ(mapped,
+              device.GetPixels(image->backing) + test.origin[1] * rowPitch + test.origin[0] * 4);
+    KnvEnqueueUnmapMemObject(queue, image);
+  }
+}
+
+TEST_F(HostAccess, ObeysTheFlagsOfTheObject) {
+  struct Case {
+    u32 flags;
+    u64 access;
+    bool isAllowed;
+  };
+  const Case cases[] = {{0, kKnvMapRead, true},
+                        {0, kKnvMapRead | kKnvMapWrite, false},
+                        {0, u64(1) << 32 | kKnvMapRead, false},
+                        {0, 0, false},
+                        {kKnvHostReadOnly, kKnvMapRead, true},
+                        {kKnvHostReadOnly, kKnvMapWriteAll, false},
+                        {kKnvHostWriteOnly, kKnvMapRead, false},
+                        {kKnvHostWriteOnly, kKnvMapWrite, true},
+                        {kKnvHostNoAccess, kKnvMapWrite, false}};
+  for (const Case& test : cases) {
+    buffer->flags = test.flags;
+    i32 error = 0;
+    const bool isMapped = MapBuffer(test.access, 0, 16, &error) != nullptr;
+    EXPECT_EQ(isMapped, test.isAllowed) << test.flags << " " << test.access;
+    EXPECT_EQ(error, test.isAllowed ? kKnvSuccess : kKnvInvalidOperation);
+    if (isMapped) KnvEnqueueUnmapMemObject(queue, buffer);
+  }
+}
+
+TEST_F(HostAccess, KeepsMemoryLockedUntilTheLastUnmap) {
+  EXPECT_NE(MapBuffer(kKnvMapWrite, 0, 4), nullptr);
+  EXPECT_NE(MapBuffer(kKnvMapRead, 4, 4), nullptr);
+  EXPECT_EQ(buffer->GetMapCount(), 2);
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
+  EXPECT_TRUE(buffer->backing->locked);
+  EXPECT_TRUE(buffer->IsMappedForWrite());
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
+  EXPECT_FALSE(buffer->backing->locked);
+  EXPECT_FALSE(buffer->IsMappedForWrite());
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvInvalidValue);
+}
+
+TEST_F(HostAccess, WritesOfSeveralMapsComeTogether) {
+  Hide(buffer);
+  std::fill_n(device.GetPixels(buffer->backing), 16, u8(9));
+  u8* const first = MapBuffer(kKnvMapWrite, 0, 4);
+  ASSERT_NE(first, nullptr);
+  std::fill_n(first, 4, u8(1));
+  u8* const second = MapBuffer(kKnvMapWriteAll, 4, 4);
+  ASSERT_NE(second, nullptr);
+  std::fill_n(second, 4, u8(2));
+  KnvEnqueueUnmapMemObject(queue, buffer);
+  KnvEnqueueUnmapMemObject(queue, buffer);
+  EXPECT_EQ(GetMemory(buffer, 10), (std::vector<u8>{1, 1, 1, 1, 2, 2, 2, 2, 9, 9}));
+}
+
+TEST_F(HostAccess, AnAliasThatIsReleasedIsNoLongerMapped) {
+  KnvMemObject* const alias = KnvCreateImageAlias(nullptr, buffer);
+  EXPECT_NE(KnvEnqueueMapBuffer(queue, alias, true, kKnvMapWrite, 0, 4), nullptr);
+  EXPECT_TRUE(buffer->IsBeingWritten());
+  KnvReleaseObject(alias);
+  EXPECT_FALSE(buffer->IsBeingWritten());
+  EXPECT_FALSE(buffer->backing->locked);
+}
+
+TEST_F(HostAccess, AFailedMapLeavesNothingLocked) {
+  Hide(buffer);
+  device.failBlit = 1;
+  i32 error = 0;
+  EXPECT_EQ(MapBuffer(kKnvMapRead, 0, 16, &error), nullptr);
+  EXPECT_EQ(error, kKnvInvalidOperation);
+  EXPECT_EQ(buffer->GetMapCount(), 0);
+
+  u8* const mapped = MapBuffer(kKnvMapRead, 0, 16);
+  EXPECT_NE(mapped, nullptr);
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
+}
+
+TEST_F(HostAccess, ADeferredQueueKeepsTheOrder) {
+  KnvCommandQueue* const deferred = KnvCreateCommandQueue(context, 0);
+  const u8 one[4] = {1, 1, 1, 1}, two[4] = {2, 2, 2, 2};
+  u8 read[4] = {};
+  KnvEvent* event = nullptr;
+  EXPECT_EQ(
+      KnvEnqueueReadWriteBuffer(deferred, buffer, false, 0, 4, nullptr, one, {.event = &event}),
+      kKnvSuccess);
+  ASSERT_NE(event, nullptr);
+  EXPECT_EQ(event->commandType, kKnvCommandWriteBuffer);
+  EXPECT_EQ(event->status, kKnvQueued);
+  EXPECT_EQ(KnvEnqueueReadWriteBuffer(deferred, buffer, true, 0, 4, read, nullptr), kKnvSuccess);
+  EXPECT_EQ(read[0], 1);
+  KnvReleaseObject(event);
+
+  KnvEnqueueReadWriteBuffer(deferred, buffer, false, 0, 4, nullptr, two);
+  const auto* const mapped =
+      static_cast<u8*>(KnvEnqueueMapBuffer(deferred, buffer, true, kKnvMapRead, 0, 4));
+  ASSERT_NE(mapped, nullptr);
+  EXPECT_EQ(mapped[0], 2);
+  KnvEnqueueUnmapMemObject(deferred, buffer);
+  deferred->Finish();
+  KnvReleaseObject(deferred);
+}
+
+}  // namespace
+}  // namespace roz
