@@ -30,4 +30,7 @@ bool RunColorFillRoad(void* library);
 // the session's own copy too.
 bool RunKernelLaunchRoad(void* library);
 
+// A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
+bool RunDecode11Road(void* library);
+
 }  // namespace roz

@@ -22,4 +22,7 @@ Result QueryDecodeCapsInfo(VideoDevice*, DecodeCapsInfo* out);
 
 bool IsHevcDecodeGuidEnabled(const DeviceShell&, const Guid&);
 
+// Whether the kernel driver refuses decoders.
+bool QueryDecodeEscapeFlag(VideoDevice*);
+
 }  // namespace roz
