@@ -44,7 +44,8 @@ HostRectangle ToRectangle(const i32 rect[4]) {
 
 }  // namespace
 
-Dx9Host::Dx9Host(InitFunctions initFunctions, GpuVariant variant) : adapter(variant) {
+Dx9Host::Dx9Host(InitFunctions initFunctions, GpuVariant gpuVariant)
+    : variant(gpuVariant), adapter(gpuVariant) {
   current = this;
   contexts_[0] = {};
   FillCallbacks();

@@ -55,6 +55,7 @@ class Dx9Host {
 
   static constexpr HostDevice kDeviceHandle = 0x9000;
 
+  const GpuVariant variant;
   LibraryFunctions9 library = {};
   HostCallbacks9 callbacks = {};
   void* deviceFunctions[128] = {};
