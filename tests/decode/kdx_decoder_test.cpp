@@ -116,10 +116,10 @@ class RecordingDecoder : public KdxDecoder {
   RecordingCodec* codec = nullptr;  // the last one that was made
 
  protected:
-  std::unique_ptr<KdxCodecDecoderBase> CreateCodec() const override {
+  std::unique_ptr<KdxCodecDecoderBase> CreateCodec() override {
     auto made = Make<RecordingCodec>(traits_, request_.width, request_.height);
     made->codecType = KdxCodecType::Mpeg2;
-    const_cast<RecordingDecoder*>(this)->codec = made.get();
+    codec = made.get();
     return made;
   }
 };

@@ -87,6 +87,7 @@ HResult Dx9DecodeHandle::Create(VideoDevice* device,
   }
   codec_ = codec;
   guid_ = *arguments.guid;
+  engine_ = ChooseDecodeEngine(*device->shell, codec);
   return kHrOk;
 }
 
