@@ -85,7 +85,20 @@ void Dx9Host::DestroyDevice() {
 }
 
 u32 Dx9Host::CountObjects() const {
-  return resources_.Count() + contexts_.Count() - 1 + fences_.Count() + engineIds_;
+  return resources_.Count() + contexts_.Count() - 1 + fences_.Count() + engineIds_ + overlayCount_;
+}
+
+// Not of the destruction, which can't fail.
+u32 Dx9Host::AddOverlayCall(const OverlayCall& call) {
+  if (Fails()) return 1;
+  overlayCalls.push_back(call);
+  if (call.kind == OverlayCall::kCreate) {
+    ++nextHandle_;
+    ++overlayCount_;
+  } else if (completesFlips) {
+    ++driver.flipCounts[0];
+  }
+  return 0;
 }
 
 // --- Resources
@@ -334,14 +347,26 @@ void Dx9Host::FillCallbacks() {
   callbacks.composeRects = [](HostDevice, const HostComposeRequest*) -> u32 { return 1; };
 
   callbacks.createOverlay = [](HostDevice hd, void* block) -> u32 {
-    if (Get(hd).Fails()) return 1;
-    static_cast<HostOverlayCreate*>(block)->overlay = Get(hd).nextHandle_++;
+    auto& create = *static_cast<HostOverlayCreate*>(block);
+    create.overlay = Get(hd).nextHandle_;
+    return Get(hd).AddOverlayCall(
+        {OverlayCall::kCreate, create.overlay, create.allocation, create.target});
+  };
+  callbacks.updateOverlay = [](HostDevice hd, void* block) -> u32 {
+    const auto& update = *static_cast<HostOverlayUpdate*>(block);
+    return Get(hd).AddOverlayCall(
+        {OverlayCall::kUpdate, update.overlay, update.allocation, update.target});
+  };
+  callbacks.flipOverlay = [](HostDevice hd, void* block) -> u32 {
+    const auto& flip = *static_cast<HostOverlayFlip*>(block);
+    return Get(hd).AddOverlayCall({OverlayCall::kFlip, flip.overlay, flip.allocation, {}});
+  };
+  callbacks.destroyOverlay = [](HostDevice hd, void* block) -> u32 {
+    Get(hd).overlayCalls.push_back(
+        {OverlayCall::kDestroy, static_cast<HostOverlayDestroy*>(block)->overlay, 0, {}});
+    --Get(hd).overlayCount_;
     return 0;
   };
-  const auto accept = [](HostDevice, void*) -> u32 { return 0; };
-  callbacks.updateOverlay = accept;
-  callbacks.flipOverlay = accept;
-  callbacks.destroyOverlay = accept;
 }
 
 }  // namespace roz

@@ -46,12 +46,20 @@ class Dx9Host {
   const HostPicture& GetPicture(u32 resource) { return resources_[resource].picture; }
   VideoResource* GetWrapper(u32 resource) { return resources_[resource].wrapper; }
 
-  // Resources, contexts, fences and engine ids that are alive.
+  // Resources, contexts, fences, overlays and engine ids that are alive.
   u32 CountObjects() const;
 
   struct Submission {
     u32 engine = 0;  // the host's code of it
     std::vector<u32> words;
+  };
+
+  // What the display was told of overlays. `resource` is the surface to show.
+  struct OverlayCall {
+    enum Kind { kCreate, kUpdate, kFlip, kDestroy } kind;
+    u32 overlay = 0, resource = 0;
+    HostRect target;
+    bool operator==(const OverlayCall&) const = default;
   };
 
   static constexpr HostDevice kDeviceHandle = 0x9000;
@@ -70,6 +78,9 @@ class Dx9Host {
 
   std::vector<Submission> submissions;
   bool keepsSubmissions = true;
+
+  std::vector<OverlayCall> overlayCalls;
+  bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
   // 1: the next call that may fail does, 2: the one after it, ... 0: none
   u32 failCall = 0;
@@ -90,6 +101,7 @@ class Dx9Host {
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
   bool Fails();
+  u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
   Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
   u32 GetEngineKind(u32 engineCode) const;
@@ -98,7 +110,7 @@ class Dx9Host {
   HandleMap<Resource> resources_;
   HandleMap<Context> contexts_;  // 0: the main one
   HandleMap<i32> fences_;        // signals not waited for
-  std::atomic<u32> engineIds_ = 0;
+  std::atomic<u32> engineIds_ = 0, overlayCount_ = 0;
   u32 stateFlags_ = 0;
 };
 

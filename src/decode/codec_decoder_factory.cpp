@@ -9,6 +9,7 @@
 #include "decode/codecs/h264/h264_legacy_decoder.h"
 #include "decode/codecs/hevc_decoder.h"
 #include "decode/codecs/idct_decoder.h"
+#include "decode/codecs/mjpeg_decoder.h"
 #include "decode/codecs/mpeg2_decoder.h"
 #include "decode/codecs/mpeg4_decoder.h"
 #include "decode/codecs/vc1_decoder.h"
@@ -61,6 +62,7 @@ constexpr CodecRow kCodecs[] = {
     {kCodecVc1, Create<KdxVc1Decoder>, 2048, 2048},
     {kCodecMpeg4Private, Create<KdxMpeg4AltDecoder>, 2304, 2304},
     {kCodecMpeg4, Create<KdxMpeg4Decoder>},
+    {kCodecMjpeg, Create<KdxMjpegDecoder>},
     {kCodecH264, CreateH264},
     {kCodecH264Mvc, CreateH264},
     {kCodecH264Stereo, CreateH264},
@@ -75,7 +77,7 @@ constexpr CodecRow kCodecs[] = {
 Codec CreateCodecDecoderObject(const DecodeFamilyTraits& traits, u32 codec, u32 width, u32 height) {
   const auto row = std::ranges::find(kCodecs, codec, &CodecRow::codec);
   if (row == std::end(kCodecs)) {
-    ROZ_FIRST_FORM();  // Motion JPEG, VP9 and AV1 have no decoder objects yet
+    ROZ_FIRST_FORM();  // VP9 and AV1 have no decoder objects yet
     return nullptr;
   }
   if (width > row->maxWidth || height > row->maxHeight) return nullptr;

@@ -38,6 +38,7 @@ TEST(CodecDecoderFactory, KnowsCodecsAndTheirLimits) {
       {kCodecMpeg4Private, 2304, 2304, true, KdxCodecType::Mpeg4},
       {kCodecMpeg4Private, 2305, 64, false},
       {kCodecMpeg4, 4096, 2304, true, KdxCodecType::Mpeg4},
+      {kCodecMjpeg, 8192, 4352, true, KdxCodecType::Mjpeg},
       {kCodecH264, 4096, 2304, true, KdxCodecType::H264},
       {kCodecH264Mvc, 64, 32, true, KdxCodecType::H264},
       {kCodecH264Stereo, 64, 32, true, KdxCodecType::H264},

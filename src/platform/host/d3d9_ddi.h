@@ -7,6 +7,7 @@
 namespace roz {
 
 class DeviceShell;
+class Overlay9;
 class VideoDevice;
 class VideoResource;
 
@@ -466,5 +467,42 @@ struct D3DDDIARG_VIDEOPROCESSBLT {
   u32 sampleCount;
 };
 static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLT) == 132);
+
+struct D3DDDI_OVERLAYINFO {
+  u32 hostResource, subResource;
+  HostRect target, source;
+  u32 targetKeyLow, targetKeyHigh, sourceKeyLow, sourceKeyHigh;
+  u32 flags, word60;  // 1, 2 target key; 4, 8 source key
+};
+
+struct D3DDDIARG_CREATEOVERLAY {
+  u32 presentSource;
+  D3DDDI_OVERLAYINFO info;
+  Overlay9* overlay;  // out
+};
+static_assert(sizeof(D3DDDIARG_CREATEOVERLAY) == 72);
+
+struct D3DDDIARG_UPDATEOVERLAY {
+  Overlay9* overlay;
+  D3DDDI_OVERLAYINFO info;
+};
+
+struct D3DDDIARG_FLIPOVERLAY {
+  Overlay9* overlay;
+  u32 hostResource, subResource;
+  u32 flags;  // 1 even field, 2 odd field
+};
+
+struct D3DDDIARG_DESTROYOVERLAY {
+  Overlay9* overlay;
+};
+
+struct D3DDDIARG_OVERLAYCOLORCONTROLS {  // get and set
+  Overlay9* overlay;
+  u32 hostResource;
+  i32 brightness, contrast, hue, saturation, sharpness, gamma, colorEnable;
+  u32 flags;  // 1 brightness, 2 contrast, 4 hue, 8 saturation, 0x20 gamma
+};
+static_assert(sizeof(D3DDDIARG_OVERLAYCOLORCONTROLS) == 40);
 
 }  // namespace roz

@@ -83,7 +83,7 @@ bool IsChannel(const Guid& guid) {
 
 // Some are offered before the library can make them.
 bool IsMissing(const Guid& guid) {
-  constexpr u32 kMissing = kCodecMjpeg | kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
+  constexpr u32 kMissing = kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
   return (FindDecoderCodec(guid, VideoApi::Direct3D9) & kMissing) != 0;
 }
 
