@@ -45,9 +45,9 @@ void KernelDriver::FillTable() {
     out[1] = found != registers.end() ? found->second : 0;
     return 0;
   });
-  SetAnswer(kOpenEngineUse, [id = 0u](std::span<const u32>, std::span<u32> out) mutable -> u32 {
+  SetAnswer(kOpenEngineUse, [this](std::span<const u32>, std::span<u32> out) -> u32 {
     if (out.size() < 2) return 1;
-    out[1] = ++id;
+    out[1] = ++lastEngineUse_;
     return 0;
   });
   SetAnswer(kDisplayMode, [this](std::span<const u32> in, std::span<u32> out) -> u32 {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "core/adapter/platform_info.h"
 #include "core/device/video_device.h"
 #include "core/registry/service_registry.h"
 #include "core/resource/video_resource.h"
@@ -200,6 +201,54 @@ TEST(Dx9Decoder, FillsNewTargetsOnce) {
 
   D3DDDIARG_SETDECODERENDERTARGET nowhere = {player.decoder, 0xBAD, 0};
   EXPECT_EQ(decoding.host.Call(71, &nowhere), kHrFail);
+}
+
+// --- Motion JPEG
+
+// An image of 64 x 32 without tables; its luma has twice the width and `rows` times the height.
+std::vector<u8> MakeJpeg(u8 rows) {
+  return {0xFF, 0xD8, 0xFF, 0xC0, 0, 17,   8, 0,    32,   0, 64, 3, 1, u8(0x20 | rows),
+          0,    2,    0x11, 1,    3, 0x11, 1, 0xFF, 0xDA, 0, 5,  3, 1, 0,
+          1,    2,    0xFF, 0xD9};
+}
+
+TEST(Dx9Decoder, JpegImagesHaveAnEngineOfTheirOwn) {
+  constexpr Guid kMjpeg = MakeGuid("D1C20509-AE7B-4E72-AE3B-49F88D58992F");
+  for (const bool isDirect : {false, true}) {
+    SCOPED_TRACE(isDirect);
+    Decoding9 decoding(GpuVariant::k143b);
+    Dx9Host& host = decoding.host;
+    Dx9Player& player = *decoding.player;
+    host.shell->platform->adapter.directDecodeSubmission = isDirect;
+    const DecodeFamilyTraits traits(*host.shell->familyCaps);
+    ASSERT_TRUE(traits.hasMjpegEngine);
+    u32 jpegSubmissions = 0;
+    host.gpu.SetHandler(traits.GetMjpegEngine(), [&](std::span<const u32>) { ++jpegSubmissions; });
+    ASSERT_TRUE(player.Open());
+    player.DestroyDecoder();
+    ASSERT_EQ(player.CreateDecoder(kMjpeg, 64, 32), kHrOk);
+    void* first = player.decoder;
+    ASSERT_EQ(player.CreateDecoder(kMjpeg, 64, 32), kHrOk) << "beside the first";
+
+    std::vector<u8> parameters(44);
+    parameters[8] = 63;
+    parameters[10] = 31;
+    parameters[17] = 3;  // a frame
+    player.Fill(kDxvaPictureParameters, parameters);
+    for (const u8 rows : {2, 1}) {  // the second: 4:2:2, which is converted
+      SCOPED_TRACE(u32(rows));
+      if (rows == 1) std::swap(player.decoder, first);
+      player.Fill(kDxvaBitstream, MakeJpeg(rows));
+      ASSERT_EQ(player.Begin(), kHrOk);
+      EXPECT_EQ(player.Execute({Find(player.buffers, kDxvaPictureParameters),
+                                Find(player.buffers, kDxvaBitstream)}),
+                kHrOk);
+      EXPECT_EQ(player.End(), kHrOk);
+    }
+    EXPECT_EQ(jpegSubmissions, isDirect ? 2u : 0u);
+    EXPECT_EQ(player.block.pictureCount, isDirect ? 0u : 2u);
+    EXPECT_EQ(host.Call(70, first), kHrOk);
+  }
 }
 
 // --- Private requests
