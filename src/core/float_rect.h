@@ -7,11 +7,15 @@
 namespace roz {
 
 struct FloatPoint {
+  bool operator==(const FloatPoint&) const = default;
+
   f32 x = 0, y = 0;
 };
 
 struct FloatRect {
   f32 left = 0, top = 0, right = 0, bottom = 0;
+
+  bool operator==(const FloatRect&) const = default;
 
   static constexpr FloatRect FromSize(u32 width, u32 height) {
     return {0, 0, f32(width), f32(height)};

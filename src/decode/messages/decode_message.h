@@ -65,7 +65,9 @@ struct KdxFrameHeader {
       pad124 = 0, lumaTiling = 0, chromaTiling = 0, lumaAddress[2] = {}, chromaAddress[2] = {},
       pad152[2] = {};
 
-  u32 commonFlag = 0, pad164[6] = {};
+  u32 commonFlag = 0;
+  u32 halfAlignedWidth = 0;  // only AV1
+  u32 pad168[5] = {};
 };
 
 // A scaled copy of the picture; all 0 when there is none. Fixed point: 4096 is 1.

@@ -1,11 +1,56 @@
 #include "encode/interface/create_encode_factory.h"
 
+#include "capability/encodepath/cap_register_factory.h"
+#include "capability/encodepath/kex_record_factory.h"
 #include "core/first_form.h"
+#include "core/make.h"
+#include "encode/interface/encode_command_factory.h"
+#include "encode/interface/external_encoder_factory.h"
+#include "encode/interface/xep_library_factory.h"
 
 namespace roz {
 
-std::unique_ptr<EncodeInterfaceFactory> CreateEncodeInterfaceFactory(u32, bool) {
+namespace {
+
+using Factory = std::unique_ptr<EncodeInterfaceFactory>;
+
+template <typename T>
+Factory MakeFactory() {
+  return Make<T>();
+}
+
+Factory MakeNone() {
   ROZ_FIRST_FORM();
+  return nullptr;
+}
+
+struct FactoryRow {
+  u32 typeCode;
+  bool onlyDirect3D11;
+  Factory (*create)();
+};
+
+constexpr FactoryRow kFactories[] = {
+    {1, false, MakeFactory<XepLibraryFactory>},
+    {101, false, MakeNone},  // KEX H.264
+    {102, false, MakeNone},  // XEP HEVC
+    {103, false, MakeNone},  // XEP H.264
+    {104, false, MakeFactory<EncodeCommandFactory>},
+    {105, true, CreateKexRecordFactory},
+    {106, false, MakeNone},  // the older HEVC encoder
+    {107, true, CreateCapRegisterFactory},
+    {108, false, MakeNone},  // the third XEP session
+    {201, false, MakeFactory<ExternalEncoderFactory>},
+};
+
+}  // namespace
+
+std::unique_ptr<EncodeInterfaceFactory> CreateEncodeInterfaceFactory(u32 typeCode,
+                                                                     bool isDirect3D11) {
+  for (const FactoryRow& row : kFactories) {
+    if (row.typeCode != typeCode) continue;
+    return row.onlyDirect3D11 && !isDirect3D11 ? nullptr : row.create();
+  }
   return nullptr;
 }
 

@@ -6,7 +6,8 @@
 
 namespace roz {
 
-// Null: there is no such interface.
+// The interface that an application asks for by number. Null: the front end has no such interface,
+// or there is no memory.
 std::unique_ptr<EncodeInterfaceFactory> CreateEncodeInterfaceFactory(u32 typeCode,
                                                                      bool isDirect3D11);
 

@@ -21,6 +21,7 @@
 #include "vp/convert/yuv_converters.h"
 #include "vp/enhance/adaptivity/ha_container.h"
 #include "vp/enhance/cadence_detection_filter.h"
+#include "vp/enhance/compute_denoise_filter.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/mnr_filter_v1.h"
@@ -49,6 +50,7 @@
 #include "vp/legacy/yuy2_input_converter.h"
 #include "vp/operations/operation_handler.h"
 #include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/compute_video_pass.h"
 #include "vp/passes/silver_dc_filter.h"
 #include "vp/passes/warp_fuse_pass.h"
 #include "vp/scale/scaling_operation.h"
@@ -70,10 +72,7 @@ std::unique_ptr<DeinterlacePass> MakePass(const VideoDevice& device, Deinterlace
 }
 
 std::unique_ptr<Deinterlacer> MakeDeinterlacer(const VideoDevice& device, MotionMethod method) {
-  if (UsesKernels(device)) {
-    ROZ_FIRST_FORM();
-    return nullptr;
-  }
+  if (UsesKernels(device)) return Make<ComputeVideoPass>(method);
   return Make<MotionAdaptiveDeinterlacer>(method);
 }
 
@@ -271,7 +270,7 @@ std::unique_ptr<MultiScaleDetailFilter> GpuFamilyFactory::CreateMultiScaleDetail
 
 std::unique_ptr<ShaderDenoiseFilter> GpuFamilyFactory::CreateShaderDenoiseFilter(
     VideoDevice* device) {
-  if (UsesKernels(*device)) ROZ_FIRST_FORM();
+  if (UsesKernels(*device)) return Make<ComputeDenoiseFilter>();
   return Make<ShaderDenoiseFilter>();
 }
 
@@ -288,7 +287,8 @@ std::unique_ptr<MnrFilterV1> GpuFamilyFactory::CreateMnrFilterV1() { return Make
 // --- Motion
 
 std::unique_ptr<MotionStatisticsFilter> GpuFamilyFactory::CreateMotionStatisticsFilter() {
-  return Make<MotionStatisticsFilter>();
+  ROZ_FIRST_FORM();
+  return nullptr;
 }
 
 std::unique_ptr<BlockMatchShader> GpuFamilyFactory::CreateBlockMatchShader() {
@@ -300,8 +300,9 @@ std::unique_ptr<TwoPassShaderFilter> GpuFamilyFactory::CreateTwoPassShaderFilter
 }
 
 std::unique_ptr<WarpFusePass> GpuFamilyFactory::CreateWarpFusePass() {
-  ROZ_FIRST_FORM();
-  return Make<WarpFusePass>();
+  if (variant < GpuVariant::k130a) return Make<WarpFusePass>(WarpFuseKind::SevenFrames);
+  const bool is135 = variant >= GpuVariant::k135a && variant <= GpuVariant::k135c;
+  return Make<WarpFusePass>(is135 ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
 }
 
 std::unique_ptr<CameraShakeFilter> GpuFamilyFactory::CreateCameraShakeFilter() {

@@ -14,12 +14,6 @@ namespace {
 
 constexpr u32 kFilter = 29, kCaf7yFilter = 34;  // for traces
 
-bool TakesPicture(const PassFieldTable& fields) {
-  if (fields.current == nullptr) return false;
-  const VideoResource& picture = *fields.current->owner;
-  return picture.IsNv12Family() || picture.format == ResourceFormat::YV12;
-}
-
 SurfaceBase* GetSurface(VideoResource* map) {
   return map != nullptr ? map->GetPlaneSet(kFrame)->GetPlane(0) : nullptr;
 }
@@ -33,6 +27,12 @@ MotionAdaptiveDeinterlacer::MotionAdaptiveDeinterlacer(MotionMethod method)
 
 MotionAdaptiveDeinterlacer::~MotionAdaptiveDeinterlacer() {
   if (passes_.luma != nullptr) ROZ_LOG(kLogVideoProcess);
+}
+
+bool MotionAdaptiveDeinterlacer::TakesPicture(const PassFieldTable& fields) {
+  if (fields.current == nullptr) return false;
+  const VideoResource& picture = *fields.current->owner;
+  return picture.IsNv12Family() || picture.format == ResourceFormat::YV12;
 }
 
 void MotionAdaptiveDeinterlacer::ReleaseResources(VideoDevice* device) {

@@ -22,12 +22,19 @@ class MotionAdaptiveDeinterlacer : public ShaderPassBase {
   Result UpdateMotionMaps(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
                           bool secondField) override;  // does nothing for other formats
 
- private:
+ protected:
+  // The GPU family's, by kernels or shaders.
   struct FieldPasses {
     std::unique_ptr<DeinterlacePass> luma, chroma, motionMap;
   };
 
+  static bool TakesPicture(const PassFieldTable&);
   Result Prepare(VideoDevice*, const SurfacePlanes& reference);
+
+  const MotionMethod method_;
+  FieldPasses passes_;
+
+ private:
   Result CreatePasses(VideoDevice*, bool isNv12);
   void AddMaps(PassSurfaceSet*, bool secondField) const;
   DeinterlacePass* GetPass(u32 plane);
@@ -36,9 +43,7 @@ class MotionAdaptiveDeinterlacer : public ShaderPassBase {
   Result RunPasses(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
                    bool secondField, bool onlyMaps);
 
-  const MotionMethod method_;
   bool isReady_ = false;  // passes and maps fit the last reference
-  FieldPasses passes_;
   ShaderDeinterlacePass lumaFrame_, chromaFrame_{DeinterlaceShader::Ma2ChromaFrame},
       motionMapFrame_{DeinterlaceShader::MotionMapFrame};
 };

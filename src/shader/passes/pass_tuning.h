@@ -12,6 +12,11 @@ inline f32 Tune(const VideoDevice& device, const char* name, f32 value) {
   return tweaks != nullptr ? tweaks->GetFloat(name, value) : value;
 }
 
+inline i32 Tune(const VideoDevice& device, const char* name, i32 value) {
+  const TweakMemory* const tweaks = device.shell->tweaks.get();
+  return tweaks != nullptr ? tweaks->GetInt(name, value) : value;
+}
+
 inline bool Tune(const VideoDevice& device, const char* name, bool value) {
   const TweakMemory* const tweaks = device.shell->tweaks.get();
   return tweaks != nullptr ? tweaks->GetBool(name, value) : value;

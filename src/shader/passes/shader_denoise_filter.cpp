@@ -34,15 +34,11 @@ f32 ToDifference(f32 strength, f32 knee) {
                              : knee + (strength - kKneeAt) / (1 - kKneeAt) * (kMost - knee);
 }
 
-bool IsSame(const FloatRect& a, const FloatRect& b) {
-  return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
-}
-
 // Whether the result may be written straight to the output.
 bool FitsOutput(const VideoResource& output, const VideoResource& from, const FloatRect& toRect,
                 const FloatRect& fromRect) {
   return output.format == from.format && output.width == from.width &&
-         output.height == from.height && IsSame(toRect, fromRect) && toRect.left >= 0 &&
+         output.height == from.height && toRect == fromRect && toRect.left >= 0 &&
          toRect.top >= 0 && toRect.right <= f32(output.width) &&
          toRect.bottom <= f32(output.height);
 }

@@ -3,14 +3,18 @@
 #include <optional>
 
 #include "capability/debugtext/debug_text.h"
-#include "core/first_form.h"
+#include "core/device/video_device.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
+#include "gpu/byte_buffer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
+#include "vp/compose/passes/compose_pass.h"
+#include "vp/compose/passes/quad_writer.h"
 #include "vp/gamma_settings.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/surface_draws.h"
+#include "vp/picture_size.h"
 
 namespace roz {
 namespace {
@@ -227,11 +231,43 @@ Result BicubicScaler::RenderSecondary(VideoDevice* device, SurfaceBase* toLuma,
                                              {toRect, fromRect, params.rotation});
 }
 
-Result BicubicScaler::RunPcomStage(VideoDevice*, VideoResource* to, VideoResource* from,
+Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, VideoResource* from,
                                    const FloatRect& toRect, const FloatRect& fromRect,
-                                   const BlitParams&) {
-  ROZ_FIRST_FORM();
-  return kResultNotHandled;
+                                   const BlitParams& params) {
+  constexpr u32 kRgbToNv12Pass = 262, kHeap = 8;  // the CPU writes, the GPU reads
+  constexpr u32 kStart = 0;
+  const bool isRgb =
+      from->format == ResourceFormat::XRGB8888 || from->format == ResourceFormat::ARGB8888;
+  if (!isRgb || to->format != ResourceFormat::NV12 || params.rotation != 0) return kResultFailed;
+
+  PcomQuad quad;
+  WriteQuadPositions(&quad, toRect, *to);
+  WriteTexCoords(&quad, 0, fromRect, *from, {0.5f, 0.5f}, 0);
+  Result result = kResultOk;
+  if (vertices_ == nullptr) result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeap);
+  if (result == kResultOk) {
+    result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)});
+  }
+  if (result != kResultOk) return result;
+
+  const u32 matrixId = IsSmallPicture(from->width, from->height) ? kMatrixToBt601 : kMatrixToBt709;
+  const ColorConversionMatrix own(device, matrixId, nullptr, false, false);
+  const ComposeStep step = {.inputs = {{.source = fromRect}}, .to = toRect};
+  return RunComposePass(
+      device,
+      {.passId = kRgbToNv12Pass,
+       .inputs = {{.plane = from->GetPlaneSet(kFrame)->GetPlane(0), .scale = step.GetScale(0)}},
+       .targets = {to->GetPlaneSet(kTopField)->GetPlane(0),
+                   to->GetPlaneSet(kBottomField)->GetPlane(0),
+                   to->GetPlaneSet(kFrame)->GetPlane(1)},
+       .toYuv = params.matrix != nullptr ? params.matrix : &own,
+       .vertices = {vertices_, 4, sizeof(PcomVertex) / sizeof(u32)},
+       .starts = {&kStart, 1}});
+}
+
+void BicubicScaler::ReleaseResources(VideoDevice* device) {
+  if (vertices_ != nullptr) device->DestroyResource(vertices_);
+  vertices_ = nullptr;
 }
 
 }  // namespace roz

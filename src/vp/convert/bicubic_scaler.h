@@ -14,7 +14,7 @@ enum class ConvertedLines : u32;
 // to. Where a table of filter weights comes along, a wish for filtering is met with it.
 class BicubicScaler : public RootObject {
  public:
-  virtual void ReleaseResources(VideoDevice*) {}
+  virtual void ReleaseResources(VideoDevice*);
 
   // --- Planes, and pictures of the same layout
 
@@ -57,6 +57,8 @@ class BicubicScaler : public RootObject {
                                 const BlitParams&);
   static Result RenderPlanes(VideoDevice*, VideoResource* to, VideoResource* from,
                              const FloatRect& toRect, const FloatRect& fromRect, const BlitParams&);
+
+  VideoResource* vertices_ = nullptr;  // of the last conversion to NV12
 };
 
 }  // namespace roz

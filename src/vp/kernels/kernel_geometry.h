@@ -53,6 +53,11 @@ inline constexpr KnvImageFormat kOneInteger = {kKnvOrderR, kKnvUint8};
 inline constexpr KnvImageFormat kTwoIntegers = {kKnvOrderRG, kKnvUint8};
 inline constexpr KnvImageFormat kFourIntegers = {kKnvOrderRGBA, kKnvUint8};
 
+// One argument of three for a matrix.
+struct MatrixRow {
+  f32 x, y, z, w;
+};
+
 // The next arguments, one for each value.
 template <typename... Values>
 void AddValues(KernelLauncher& launch, const Values&... values) {

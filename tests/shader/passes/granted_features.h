@@ -19,15 +19,20 @@ struct GrantedFeatures {
 
   void Grant(FeatureId feature, u32 modes) { manager->GetTestCore().Grant(feature, modes); }
 
+  void SetHolisticOptions(u32 options) { manager->GetTestCore().holisticOptions = options; }
+
   struct Choices : FeatureState {
     f32 GetDenoiseStrength() const override { return denoise; }
+    f32 GetDetailStrength() const override { return detail; }
     f32 GetLrtcCoefficient() const override { return mixPercent; }
-    f32 denoise = 0, mixPercent = 0;
+    f32 denoise = 0, detail = 0, mixPercent = 0;
   };
   Choices* choices;
 
  private:
   struct Core : CapCore {
+    u32 GetHolisticAdaptOptions() const override { return holisticOptions; }
+    u32 holisticOptions = 0;
     void Grant(FeatureId feature, u32 modes) {
       ChangeDecisions([=](Decisions& all) { *all.current.GetEntry(feature) = {modes, true}; });
     }

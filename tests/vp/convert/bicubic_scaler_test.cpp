@@ -140,6 +140,22 @@ TEST(PictureConversion, ScalesEveryPlane) {
   EXPECT_EQ(scene.TakeOperation(), 44u);
 }
 
+TEST(PictureConversion, TurnsRgbIntoNv12) {
+  Scene scene(GpuVariant::k120a);
+  BicubicScaler scaler;
+  const auto convert = [&](Format to, Format from, const BlitParams& params = {}) {
+    return scaler.RunPcomStage(&scene.device, scene.Make(to), scene.Make(from), kPicture, kSmaller,
+                               params);
+  };
+  EXPECT_EQ(convert(Format::NV12, Format::XRGB8888), kResultOk);
+  EXPECT_EQ(scene.TakeOperation(), 262u);
+  EXPECT_EQ(convert(Format::NV12, Format::ARGB8888), kResultOk);
+  EXPECT_EQ(convert(Format::P010, Format::XRGB8888), kResultFailed);
+  EXPECT_EQ(convert(Format::NV12, Format::RGB565), kResultFailed);
+  EXPECT_EQ(convert(Format::NV12, Format::XRGB8888, {.rotation = 90}), kResultFailed);
+  scaler.ReleaseResources(&scene.device);
+}
+
 TEST(YuvConverters, TakeTheWayForFormatAndSize) {
   struct Row {
     Format to, from;

@@ -32,14 +32,14 @@ void ConstantBlock::Release() {
   isWritten_ = false;
 }
 
-Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height) {
+Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height, u32 dimensions) {
   const u32 groupWidth = row_.threads[0], groupHeight = row_.threads[1];
   groupsX_ = (width + groupWidth - 1) / groupWidth;
   groupsY_ = (height + groupHeight - 1) / groupHeight;
   const ConstantWord words[] = {{0, groupsX_ * groupWidth},
                                 {4, groupsY_ * groupHeight},
                                 {8, u32(row_.fixedGroups[2])},
-                                {12, 2u},
+                                {12, dimensions},
                                 {16, groupWidth},
                                 {20, groupHeight},
                                 {24, 1u},
@@ -57,9 +57,15 @@ Result ShaderPass::Run(VideoDevice* device, std::initializer_list<SurfaceBase*> 
   constexpr size_t kMostSurfaces = 12;
   SurfaceBase* all[kMostSurfaces + 2];
   if (surfaces.size() > kMostSurfaces) return kResultFailed;
-  SurfaceBase** next = std::ranges::copy(surfaces, all).out;
-  *next++ = threads_.GetPlane();
-  *next++ = constants_.GetPlane();
+  SurfaceBase** next = all;
+  const auto addConstants = [&] {
+    *next++ = threads_.GetPlane();
+    *next++ = constants_.GetPlane();
+  };
+  const bool hasConstantsFirst = row_.constants[0] == 0;
+  if (hasConstantsFirst) addConstants();
+  next = std::ranges::copy(surfaces, next).out;
+  if (!hasConstantsFirst) addConstants();
   return RunShaderDispatch(device, row_, {all, next}, groupsX_, groupsY_, alternative);
 }
 

@@ -48,8 +48,8 @@ class ShaderPass {
   explicit ShaderPass(const ShaderDispatchRow& row, bool hasFractions = false)
       : row_(row), hasFractions_(hasFractions) {}
 
-  // Across and down; whole groups are made of them.
-  Result SetThreads(VideoDevice*, u32 width, u32 height);
+  // Across and down; whole groups are made of them. `dimensions` is for the program.
+  Result SetThreads(VideoDevice*, u32 width, u32 height, u32 dimensions = 2);
   Result SetConstants(VideoDevice* device, std::span<const ConstantWord> words) {
     return constants_.Write(device, words);
   }

@@ -273,7 +273,7 @@ inline constexpr ShaderDispatchRow kShaderOp199 = {.operation = 199,
                                                    .threads = {32, 8},
                                                    .fixedGroups = {1, 1, 9}};
 
-// previous histograms, current ones, values, previous values, history; alternatively by another
+// current histograms, previous ones, values, previous values, history; alternatively by another
 // comparison
 inline constexpr ShaderDispatchRow kShaderOp159 = {
     .operation = 159,

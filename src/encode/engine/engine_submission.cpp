@@ -1,0 +1,101 @@
+#include "encode/engine/engine_submission.h"
+
+#include <algorithm>
+
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "gpu/commands/command_writer.h"
+#include "gpu/surfaces/surface_base.h"
+
+namespace roz {
+
+void EngineSubmission::Clear() {
+  std::fill_n(words_, size_, 0);
+  size_ = addressCount_ = resourceCount_ = 0;
+}
+
+u32* EngineSubmission::Append(u32 count) {
+  if (count > capacity_ - size_) return nullptr;
+  u32* const room = words_ + size_;
+  size_ += count;
+  return room;
+}
+
+bool EngineSubmission::Append(std::span<const u32> words) {
+  u32* const room = words.size() <= kMaxWords ? Append(u32(words.size())) : nullptr;
+  if (room == nullptr) return false;
+  std::ranges::copy(words, room);
+  return true;
+}
+
+bool EngineSubmission::WriteAddress(const SurfaceBase& plane, u32* low, u32* high, u32 offset) {
+  const u64 address = plane.GetGpuAddress() + offset;
+  *low = u32(address);
+  *high = u32(address >> 32);
+  if (addressCount_ == kMaxAddresses) return false;
+  addresses_[addressCount_++] = {plane.allocation, u32(low - words_), u32(high - words_)};
+  return true;
+}
+
+bool EngineSubmission::UseResource(VideoResource* resource, bool read) {
+  if (resourceCount_ == kMaxResources) return false;
+  resources_[resourceCount_++] = {.resource = resource, .arraySlice = 1, .read = read};
+  return true;
+}
+
+Result EngineSubmission::Submit(VideoDevice* device, CommandWriter& writer) {
+  DeviceContext& context = *writer.context;
+  writer.Initialize(size_, false);
+  if (!writer.MakeRoom(device, size_)) {
+    writer.Reset();
+    return kResultFailed;
+  }
+  for (u32 i = 0; i < addressCount_; ++i) {
+    const Address& address = addresses_[i];
+    context.AddPatchLocationPair(address.allocation, words_[address.lowWord], types_.low,
+                                 address.lowWord, words_[address.highWord], types_.high,
+                                 address.highWord, 0);
+  }
+  writer.WriteWords(device, words_, size_);
+
+  BeginUse(device, context);
+  writer.Flush();
+  writer.FinishFrame(device);
+  EndUse(device, context);
+  return kResultOk;
+}
+
+void EngineSubmission::BeginUse(VideoDevice* device, DeviceContext& context) {
+  for (u32 i = 0; i < resourceCount_; ++i) {
+    VideoResource* const resource = resources_[i].resource;
+    if (resources_[i].read) {
+      context.WaitFirstFence(resource);
+    } else {
+      context.WaitSecondFence(resource);
+    }
+  }
+  if (device->resourceAccess == nullptr || resourceCount_ == 0) return;
+  if (device->resourceAccess->BeginAccess(device, context.kind, resources_, resourceCount_) !=
+      kResultOk) {
+    ROZ_LOG(kLogEncodePath);
+  }
+}
+
+void EngineSubmission::EndUse(VideoDevice* device, DeviceContext& context) {
+  if (device->resourceAccess != nullptr && resourceCount_ != 0 &&
+      device->resourceAccess->EndAccess(device, context.kind, resources_, resourceCount_) !=
+          kResultOk) {
+    ROZ_LOG(kLogEncodePath);
+  }
+  for (u32 i = 0; i < resourceCount_; ++i) {
+    VideoResource* const resource = resources_[i].resource;
+    if (resources_[i].read) {
+      context.SignalSecondFence(resource);
+    } else {
+      context.SignalFirstFence(resource);
+    }
+  }
+}
+
+}  // namespace roz

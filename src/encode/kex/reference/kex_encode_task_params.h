@@ -1,0 +1,96 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/root_object.h"
+
+namespace roz {
+
+// The kind of a picture, as applications ask for it and as the lists decide it.
+enum KexPictureType : u32 {
+  kKexPictureAuto = 0,
+  kKexPictureIdr = 1,
+  kKexPictureI = 2,
+  kKexPictureP = 3,
+  kKexPictureB = 4,
+  kKexPictureSecondP = 5
+};
+
+inline constexpr u32 kKexNone = 0xFFFFFFFF;  // no offset, slot or index
+
+// A picture as the session submits it to its reference list.
+struct KexPictureDescriptor {
+  u32 taskTag = 0;  // finds its output
+  KexGpuBuffer* input = nullptr;
+  VideoResource* reconstructed = nullptr;  // a copy for the caller, or null
+  bool bottomField = false;
+  KexPictureType requestedType = kKexPictureAuto;
+  bool insertHeaders = false, insertHeadersAlt = false, insertAud = false;
+  bool endOfSequence = false, endOfStream = false;
+
+  // Long-term references: which may be used, and which place the picture takes.
+  bool replacesMask = false;
+  u16 availableMask = 0;
+  bool requestsSlot = false;
+  u32 slot = 0;
+
+  bool disableTwoPipe = false, disableMbOffloading = false;
+  bool protectedInput = false;
+  bool copyInput = false;
+  VideoResource *copyTarget = nullptr, *copySecond = nullptr;
+  bool startsIntraRefresh = false;
+};
+
+// A reconstructed picture that others may refer to.
+struct KexReferenceEntry {
+  bool inUse = false;
+  u32 taskTag = 0;
+  bool bottomField = false;
+  u32 lumaOffset = kKexNone, chromaOffset = kKexNone;  // in the work surface
+  KexPictureType pictureType = kKexPictureAuto;
+  u32 frameNumber = 0, pictureOrderCount = 0;
+  u32 longTermSlot = kKexNone;
+};
+
+// The same picture once its type and references are decided.
+struct KexEncodeTaskParams {
+  struct ListCommand {
+    u32 kind = 0;  // 1 short-term, 2 long-term; 0 ends the list
+    u32 value = 0;
+  };
+  struct Marking {
+    u32 operation = 0;  // as in H.264; 0 ends the list
+    u32 a = 0, b = 0;
+  };
+
+  KexPictureDescriptor picture;
+  bool fieldPicture = false;
+  KexPictureType pictureType = kKexPictureAuto;
+  u16 idrPicId = 0;
+  bool mgsKeyPicture = false, referenceFlag = false;
+  u32 temporalLayer = 0;
+
+  ListCommand list0Commands[4];
+  Marking markings[4];
+  ListCommand list1Commands[4];
+  KexReferenceEntry references[3];  // list 0, its base layer, list 1
+
+  u32 reconstructedBaseLuma = kKexNone, reconstructedBaseChroma = kKexNone;
+  u32 referenceBaseLuma = kKexNone, referenceBaseChroma = kKexNone;
+  u32 reconstructedLuma = kKexNone, reconstructedChroma = kKexNone;
+  u32 colocated = kKexNone;
+
+  u32 entryIndices[4] = {kKexNone, kKexNone, kKexNone, kKexNone};  // three references, its own
+  u32 frameNumber = 0, pictureOrderCount = 0;
+  u32 picturesLeftI = 0, picturesLeftP = 0, picturesLeftB = 0, picturesLeftRefresh = 0;
+  i32 intraRefresh = 0;
+  u32 sideWords[2] = {};
+};
+
+// Receives every picture that a reference list decides: to encode it, or only to count it.
+class KexPictureVisitor {
+ public:
+  virtual ~KexPictureVisitor() = default;
+  virtual bool VisitPicture(const KexEncodeTaskParams& params) = 0;
+};
+
+}  // namespace roz

@@ -1,0 +1,276 @@
+#pragma once
+
+#include "encode/kex/session/kex_session_config.h"
+#include "platform/types.h"
+
+namespace roz {
+
+// What the firmware of the KEX engine reads: packages of {bytes, id, payload}, all in words. A task
+// is one operation with the packages in its slots.
+
+enum KexTaskOperation : u32 {
+  kKexStartSession = 1,
+  kKexEndSession = 2,
+  kKexConfigure = 3,
+  kKexEncode = 4,
+  kKexOperation5 = 5,
+  kKexDisplayPicture = 6,
+  kKexRestart = 7,  // after a task that the firmware left unfinished
+  kKexDisplayStop = 8,
+  kKexPlayback = 9,
+  kKexOperation10 = 10
+};
+
+enum KexPackageId : u32 {
+  kKexIdSession = 1,
+  kKexIdTaskInfo = 2,
+
+  kKexIdSessionParameters = 0x1000001,
+  kKexIdSessionWords2 = 0x1000002,
+  kKexIdSessionOptions = 0x1000003,
+  kKexIdShortSessionParameters = 0x1000004,
+  kKexIdStreamParameters = 0x1000005,
+  kKexIdSessionWords4 = 0x1000006,
+  kKexIdSessionWords5 = 0x1000007,
+
+  kKexIdEndSession = 0x2000001,
+
+  kKexIdEncode = 0x3000001,
+  kKexIdOperation5 = 0x3000002,
+  kKexIdDisplayPicture = 0x3000003,
+  kKexIdDisplayStop = 0x3000004,
+  kKexIdOperation10 = 0x3000006,
+
+  kKexIdPerformanceLogging = 0x4000001,
+  kKexIdPictureControl = 0x4000002,
+  kKexIdPicturePeriod = 0x4000003,
+  kKexIdSvcExtension = 0x4000004,
+  kKexIdRateControl = 0x4000005,
+  kKexIdLayerSelector = 0x4000006,
+  kKexIdMotionEstimation = 0x4000007,
+  kKexIdRateDistortion = 0x4000008,
+  kKexIdVui = 0x4000009,
+  kKexIdBufferingPeriod = 0x400000A,
+  kKexIdPictureTiming = 0x400000B,
+  kKexIdRectangles = 0x400000C,
+  kKexIdGroup17 = 0x400000D,
+
+  kKexIdPictureSurface = 0x5000001,
+  kKexIdWorkAreas = 0x5000002,
+  kKexIdSecondaryRing = 0x5000003,
+  kKexIdBitstreamRing = 0x5000004,
+  kKexIdFeedbackBuffer = 0x5000005,
+  kKexIdReconstructedPicture = 0x5000006,
+  kKexIdRestart = 0x5000008,
+  kKexIdPowerRecords = 0x5000009,
+  kKexIdSideBuffer = 0x500000A,
+  kKexIdEngineOptions = 0x500000C,
+  kKexIdPictureCopy = 0x500000D,
+  kKexIdSideWords = 0x500000E,
+  kKexIdSessionWord45 = 0x500000F,
+  kKexIdGroup19 = 0x5000010
+};
+
+// Where a task keeps its packages. Slots without a note hold a payload.
+enum KexPackageSlot : u32 {
+  kKexSlotSessionParameters = 0,
+  kKexSlotShortSessionParameters = 1,
+  kKexSlotSessionWords2 = 2,
+  kKexSlotSessionOptions = 3,
+  kKexSlotSessionWords4 = 4,
+  kKexSlotSessionWords5 = 5,
+  kKexSlotWorkAreas = 6,
+  kKexSlotEncode = 7,
+  kKexSlotDisplayPicture = 9,
+  kKexSlotOperation10 = 10,
+  kKexSlotBuffer11 = 11,              // a resource
+  kKexSlotInput = 12,                 // a KexGpuBuffer
+  kKexSlotReconstructed = 13,         // a resource
+  kKexSlotReconstructedPicture = 14,  // its measures
+  kKexSlotPictureCopy = 15,
+  kKexSlotCopyTarget = 16,  // resources up to 23; the last three come with a size or count
+  kKexSlotCopySecond = 17,
+  kKexSlotBuffer18 = 18,
+  kKexSlotBuffer19 = 19,
+  kKexSlotPictureSurface = 20,
+  kKexSlotBitstreamRing = 21,
+  kKexSlotSecondaryRing = 22,
+  kKexSlotFeedbackBuffer = 23,
+  kKexSlotStreamParameters = 24,
+  kKexSlotPictureControl = 25,
+  kKexSlotSvcExtension = 26,
+  kKexSlotPicturePeriod = 27,
+  kKexSlotRateControl = 28,  // and the next seven, by GetKexLayerIndex
+  kKexSlotMotionEstimation = 36,
+  kKexSlotRateDistortion = 37,
+  kKexSlotPerformanceLogging = 38,
+  kKexSlotVui = 39,
+  kKexSlotBufferingPeriod = 40,
+  kKexSlotPictureTiming = 41,
+  kKexSlotRectangles = 42,
+  kKexSlotGroup17 = 43,
+  kKexSlotSideWords = 44,
+  kKexSlotSessionWord45 = 45,
+  kKexSlotGroup19 = 46,
+  kKexSlotCount = 47
+};
+
+inline constexpr u32 kKexCommandBytes = 4096;  // of the packages of one submission
+
+struct KexAddress {
+  u32 high = 0, low = 0;
+};
+
+struct KexTaskInfo {
+  u32 offsetOfNextTaskInfo = 0;  // in words
+  u32 taskOperation = 0;         // the firmware's number for it
+  u32 referencePictureDependency = 0, collocateFlagDependency = 0;
+  u32 feedbackIndex = 0, videoBitstreamRingIndex = 0;
+};
+static_assert(sizeof(KexTaskInfo) == 24);
+
+struct KexSessionParameters {
+  u32 word0 = 1;
+  u32 profile = 0, level = 0;
+  u32 fieldMode = 0;
+  u32 width = 0, height = 0;
+  u32 lumaPitch = 0, chromaPitch = 0;
+  u32 alignedHeight = 0;  // divided by 8
+  u8 referenceTiling[2] = {}, byte38 = 0, singleInstance = 0;
+  u32 blackPicture[3] = {};
+  u8 extension[4] = {};  // mode, two flags, percentage
+};
+static_assert(sizeof(KexSessionParameters) == 56);
+
+struct KexWorkAreas {
+  u32 offsets[8] = {}, sizes[8] = {};
+};
+static_assert(sizeof(KexWorkAreas) == 64);
+
+struct KexPictureControlPackage {
+  u32 useConstrainedIntraPred = 0, cabacEnable = 0, cabacIdc = 0;
+  u32 loopFilterDisable = 0;
+  i32 lfBetaOffset = 0, lfAlphaC0Offset = 0;
+  u32 cropLeftOffset = 0, cropRightOffset = 0, cropTopOffset = 0, cropBottomOffset = 0;
+  u32 numMbsPerSlice = 0, intraRefreshNumMbsPerSlot = 0;
+  u32 forceIntraRefresh = 0;  // 0, 6 or 7 for the modes 0, 1 and 2
+  u32 forceImbPeriod = 0;
+  u32 picOrderCntType = 0, log2MaxPicOrderCntLsbMinus4 = 0;
+  u32 spsId = 0, ppsId = 0, constraintSetFlags = 0;
+  u32 bPicPattern = 0, weightPredModeBPicture = 0;
+  u32 numberOfReferenceFrames = 0, maxNumRefFrames = 0;
+  u32 numDefaultActiveRefL0 = 0, numDefaultActiveRefL1 = 0;
+  u32 sliceMode = 0, maxSliceSize = 0;
+};
+static_assert(sizeof(KexPictureControlPackage) == 27 * 4);
+
+struct KexPicturePeriodPackage {
+  u32 idrPeriod = 0, skippedPicPeriod = 0;
+};
+
+struct KexSvcExtensionPackage {
+  u32 numQualityEnhancementLayers = 0, numTemporalEnhancementLayers = 0;
+  u32 spsExtId = 0, ppsId = 0, constraintSetFlags = 0, spare5 = 0;
+  u32 cabacEnable = 0, cabacIdc = 0;
+  u32 mgsVectorMode = 0;
+  u8 mgsVector[4] = {};
+  u32 svcElpSkipFlag = 0;
+};
+static_assert(sizeof(KexSvcExtensionPackage) == 11 * 4);
+
+struct KexLayerSelector {
+  u32 temporalLayer = 0, qualityLayer = 0;
+};
+
+struct KexRateDistortionPackage {
+  KexRateDistortionConfig config;
+  u32 disableThresholdCalc = 1, lumaCoeffCost = 4, lumaMbCoeffCost = 5, chromaCoeffCost = 5;
+};
+static_assert(sizeof(KexRateDistortionPackage) == 17 * 4);
+
+struct KexEngineOptionsPackage {
+  u32 engineOption = 0;
+  u32 flags = 0;  // 1 reserved VM cache, 2 second engine
+};
+
+struct KexReconstructedPicture {
+  KexAddress address;
+  u32 chromaOffset = 0;  // from luma
+  u32 lumaPitch = 0, chromaPitch = 0;
+};
+static_assert(sizeof(KexReconstructedPicture) == 20);
+
+struct KexPictureCopy {
+  KexAddress target;
+  u32 lumaPitch = 0, chromaPitch = 0;
+  u32 chromaOffset = 0;
+  KexAddress second;
+  u32 words7[5] = {};
+};
+static_assert(sizeof(KexPictureCopy) == 48);
+
+struct KexSideBuffer {
+  KexAddress address;
+  u32 word = 0;  // of the input picture
+  u32 words3[5] = {};
+};
+static_assert(sizeof(KexSideBuffer) == 32);
+
+struct KexSideWords {
+  u32 word0 = 2;
+  u32 a = 0, b = 0;
+};
+
+// One picture.
+struct KexEncodePackage {
+  struct Command {
+    u32 kind = 0;  // 1 short-term, 2 long-term; 0 ends the list
+    u32 value = 0;
+  };
+  struct Marking {
+    u32 operation = 0;  // as in H.264; 0 ends the list
+    u32 a = 0, b = 0;
+  };
+  struct Reference {
+    u32 structure = 0;  // as pictureStructure
+    u32 picType = 0;
+    u32 frameNumber = 0, pictureOrderCount = 0;
+    u32 lumaOffset = 0, chromaOffset = 0;
+  };
+
+  u32 insertHeaders = 0;     // 1 and 0x10: the two kinds
+  u32 pictureStructure = 0;  // 0 frame, 1 top field, 2 bottom field
+  u32 allowedMaxBitstreamSize = 0;
+  u32 forceRefreshMap = 0;
+  u32 insertAud = 0, endOfSequence = 0, endOfStream = 0;
+
+  KexAddress inputLuma, inputChroma;
+  u32 inputFrameYPitch = 0, inputLumaPitch = 0, inputChromaPitch = 0;
+  u8 inputAddrMode = 0;
+  u8 inputArrayMode = 0;  // or the swizzle mode
+  u8 disableTwoPipeMode = 0, disableMbOffloading = 0;
+  u32 inputTileConfig = 0;
+
+  u32 picType = 0;  // 3 IDR, 2 I, 0 P, 1 B, 4 the second kind of P
+  u32 idrFlag = 0, idrPicId = 0;
+  u32 mgsKeyPic = 0, referenceFlag = 0, temporalLayerIndex = 0;
+  u32 numRefIdxActiveOverride = 0, numRefIdxL0ActiveMinus1 = 0, numRefIdxL1ActiveMinus1 = 0;
+
+  Command list0Commands[4];
+  Marking markings[4];
+  Command list1Commands[4];
+  Reference references[3];
+
+  u32 reconstructedLumaOffset = 0, reconstructedChromaOffset = 0, colocBufferOffset = 0;
+  u32 reconstructedBaseLumaOffset = 0, reconstructedBaseChromaOffset = 0;
+  u32 referenceBaseLumaOffset = 0, referenceBaseChromaOffset = 0;
+
+  u32 pictureCount = 0, frameNumber = 0, pictureOrderCount = 0;
+  u32 picturesLeftI = 0, picturesLeftP = 0, picturesLeftB = 0, picturesLeftRefresh = 0;
+  u32 enableIntraRefresh = 0;
+  u32 words86[9] = {};
+  u32 protectedInput = 0;
+};
+static_assert(sizeof(KexEncodePackage) == 96 * 4);
+
+}  // namespace roz

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+
+#include "core/forward.h"
+#include "core/root_object.h"
+#include "encode/xep/session/rate_parameters.h"
+
+namespace roz {
+
+class PictureRequestPool;
+
+enum class RequestKind : u32 { None, StartStream, EndStream, Picture };
+
+// Groups of parameters that a session derives from its properties. A request carries those that
+// have changed. The bits of layers follow that of layer 0.
+enum ParameterBlock : u32 {
+  kBlockSequence = 0x1,  // never in a request
+  kBlockPictureA = 0x2,
+  kBlockPictureB = 0x4,
+  kBlockLayerRate = 0x8,
+  kBlockLayerQp = 0x80,
+  kBlockPictureControl = 0x800,
+  kBlockAuxiliary = 0x1000
+};
+
+// A piece of what a request gives the application: headers, encoded data, trailing bytes. The bytes
+// stay until the next piece is asked for.
+struct XepFeedbackRecord {
+  enum Segment : u32 { kHeader = 0, kData = 1, kTrailer = 100 };
+
+  u32 taskId = 0;
+  const u8* data = nullptr;  // null: a piece without bytes
+  u32 size = 0;
+  bool isFirst = false, isLast = false;
+  u32 segment = kHeader;
+
+  bool hasAuxiliary = false;
+  u32 auxiliary[2] = {};
+
+  i32 longTermIndex = -1;  // that the picture was given
+  u32 longTermMask = 0;    // that it refers to
+  u32 pictureKind = 0;
+  u32 nalKind = 0;  // HEVC only
+};
+
+// One thing that an encoder is asked to do: start a stream, encode a picture, end the stream. It
+// goes down the chain of stages, each of which adds its packages, and comes back with the output.
+class PictureRequest : public RootObject {
+ public:
+  enum class Output { Ready, Done, NotYet };
+
+  PictureRequest(XepGenerationFactory& generation, PictureRequestPool& home);
+  ~PictureRequest() override;
+
+  virtual Result Prepare(u32 id, RequestKind requestKind);  // for a new use
+  virtual Result CloseTask(VideoDevice* device);            // all stages have added their part
+  virtual Output NextOutput(VideoDevice* device, XepFeedbackRecord& record) = 0;
+  virtual void Release(VideoDevice* device) = 0;  // what it holds of the application
+  void Recycle(VideoDevice* device);              // back to its pool, released
+
+  Result AppendPackage(const XepFirmwareInterface& package);
+  Result AppendHeader(const void* bytes, u32 count);  // kResultInvalid: there is no room
+
+  u32 taskId = 0;
+  RequestKind kind = RequestKind::None;
+
+  // From the session. A block holds only while its bit is set.
+  u32 blocks = 0;
+  RateControlBlock pictureB;
+  LayerRateBlock layerRates[4];
+  LayerQpBlock layerQps[4];
+  u32 auxiliaryMode = 0;
+
+  // From the header stage.
+  u32 codingType = 0;  // 0 intra, 1 and 2 predicted
+  u32 temporalId = 0;
+
+  std::unique_ptr<EncodeStatsLogger> output;
+  std::unique_ptr<XepFirmwareInterface> packages;
+
+ protected:
+  static constexpr u32 kAreaSize = 1024;
+
+  XepGenerationFactory& generation_;
+  PictureRequestPool& home_;
+  u8 header_[kAreaSize] = {}, trailer_[kAreaSize] = {};
+  u32 headerSize_ = 0, trailerSize_ = 0;
+};
+
+}  // namespace roz

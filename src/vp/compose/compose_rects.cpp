@@ -1,0 +1,86 @@
+#include "vp/compose/compose_rects.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/resource/video_resource.h"
+
+namespace roz {
+namespace {
+
+// As std::clamp, but the bounds may be exchanged and the value may be no number.
+f32 ClampTo(f32 value, f32 low, f32 high) { return std::min(std::max(low, value), high); }
+
+FloatRect ClampTo(const FloatRect& rect, const FloatRect& bounds) {
+  return {ClampTo(rect.left, bounds.left, bounds.right),
+          ClampTo(rect.top, bounds.top, bounds.bottom),
+          ClampTo(rect.right, bounds.left, bounds.right),
+          ClampTo(rect.bottom, bounds.top, bounds.bottom)};
+}
+
+// In whole pixels, towards zero.
+i32 MapEdge(i32 edge, i32 toStart, i32 toEnd, i32 fromStart, i32 fromEnd) {
+  const f64 moved = (f64(edge) - toStart) * (f64(fromEnd) - fromStart) / (f64(toEnd) - toStart);
+  return TruncateTo<i32>(std::trunc(moved) + fromStart);
+}
+
+}  // namespace
+
+FloatRect ToFloatRect(const PcomRect& rect) {
+  return {f32(rect.left), f32(rect.top), f32(rect.right), f32(rect.bottom)};
+}
+
+PcomRect TruncateRect(const FloatRect& rect) {
+  return {TruncateTo<i32>(rect.left), TruncateTo<i32>(rect.top), TruncateTo<i32>(rect.right),
+          TruncateTo<i32>(rect.bottom)};
+}
+
+FloatRect RotateRect(const FloatRect& rect, const VideoResource& surface, u32 rotation) {
+  const f32 width = f32(surface.width), height = f32(surface.height);
+  switch (rotation) {
+    case 90:
+      return {width - rect.bottom, rect.left, width - rect.top, rect.right};
+    case 180:
+      return {width - rect.right, height - rect.bottom, width - rect.left, height - rect.top};
+    case 270:
+      return {rect.top, height - rect.right, rect.bottom, height - rect.left};
+    default:
+      return rect;
+  }
+}
+
+FloatRect NormalizeRotatedRect(const FloatRect& rect, const VideoResource& surface, u32 rotation) {
+  const f32 width = f32(surface.width), height = f32(surface.height);
+  const FloatRect turned = RotateRect(rect, surface, rotation);
+  return {turned.left / width, turned.top / height, turned.right / width, turned.bottom / height};
+}
+
+FloatRect ClampRectToSurface(const FloatRect& rect, const VideoResource& surface) {
+  return ClampTo(rect, FloatRect::FromSize(surface.width, surface.height));
+}
+
+FloatRect ClampRectToRotatedSurface(const FloatRect& rect, const VideoResource& surface,
+                                    u32 rotation) {
+  if (!IsOnSide(rotation)) return ClampRectToSurface(rect, surface);
+  return ClampTo(rect, FloatRect::FromSize(surface.height, surface.width));
+}
+
+PcomRect ClampIntRectToRect(const PcomRect& rect, const FloatRect& bounds) {
+  return TruncateRect(ClampTo(ToFloatRect(rect), bounds));
+}
+
+PcomRect CropSourceToClip(const PcomRect& source, const PcomRect& destination,
+                          const PcomRect& clipped) {
+  if (destination.left == destination.right || destination.top == destination.bottom) {
+    return source;
+  }
+  const auto mapX = [&](i32 edge) {
+    return MapEdge(edge, destination.left, destination.right, source.left, source.right);
+  };
+  const auto mapY = [&](i32 edge) {
+    return MapEdge(edge, destination.top, destination.bottom, source.top, source.bottom);
+  };
+  return {mapX(clipped.left), mapY(clipped.top), mapX(clipped.right), mapY(clipped.bottom)};
+}
+
+}  // namespace roz

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/forward.h"
+#include "vp/compose/compose_step.h"
+
+namespace roz {
+
+// Whether a kernel draws this pass on an RGB output.
+bool HasComposeKernel(u32 passId);
+
+// One launch. kResultNotHandled: no kernel takes these pixels.
+Result RunComposeKernel(VideoDevice*, const ComposeStep&, const StepContent&,
+                        const ComposeFrameValues&);
+
+// Whether there is all that a launch takes of an input. Kernels read frames, also for one field.
+bool IsCompleteInput(const StepInput&);
+
+// The rotation of all inputs: a kernel has one for them together, and the output lies as it is.
+u32 GetKernelRotation(const ComposeStep&);
+
+// The data type of images over a surface.
+u32 GetChannelType(SurfaceFormat);
+
+}  // namespace roz

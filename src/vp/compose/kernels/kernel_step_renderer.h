@@ -1,0 +1,22 @@
+#pragma once
+
+#include "vp/compose/compose_step.h"
+
+namespace roz {
+
+// Draws each step with a compute kernel. There are none for several layers on a YUV output.
+class KernelStepRenderer : public StepRenderer {
+ public:
+  bool CanDraw(u32 passId) const override;
+  Result Prepare(VideoDevice*, std::span<const ComposeStep> steps, const PcomBltRequestList&,
+                 const ComposeTarget&) override {
+    steps_ = steps;
+    return kResultOk;
+  }
+  Result Draw(VideoDevice*, u32 step, const StepContent&, const ComposeFrameValues&) override;
+
+ private:
+  std::span<const ComposeStep> steps_;
+};
+
+}  // namespace roz
