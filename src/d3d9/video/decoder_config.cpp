@@ -4,10 +4,16 @@
 #include <bit>
 #include <iterator>
 
+#include "d3d9/decode/decode_queries.h"
 #include "d3d9/video/video_guids.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {
+
+bool IsDecoderSizeOffered(const GpuFamilyCaps& caps, u32 codec, u32 width, u32 height) {
+  return caps.IsSizeSupported(width, height, codec) &&
+         !IsBeyondMpeg2Limit(caps, codec, width, height);
+}
 
 Result GetDecoderConfigs(const GpuFamilyCaps& caps, u32 codec, u32* count, u64* ids) {
   const Result result = caps.GetCodecProfiles(codec, ids);
