@@ -1,26 +1,11 @@
 #include "standin/dx11_player.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace roz {
 namespace {
 
 constexpr u32 kNv12 = 103;
-
-enum BufferType : u32 { kPictureParameters = 1, kMatrices = 5, kSlices = 6, kBitstream = 7 };
-constexpr u32 kParameterBytes = 1040, kMatrixBytes = 224;
-
-// The plainest picture: one frame without references.
-std::vector<u8> MakeParameters() {
-  std::vector<u8> bytes(kParameterBytes);
-  bytes[0] = Dx11Player::kWidth / 16 - 1;
-  bytes[2] = Dx11Player::kHeight / 16 - 1;
-  bytes[7] = 0x10;  // whole macroblocks
-  bytes[12] = 5;    // number of the status report
-  std::fill_n(&bytes[16], 16, 0xFF);
-  return bytes;
-}
 
 }  // namespace
 
@@ -65,22 +50,8 @@ void Dx11Player::Fill(u32 buffer, const std::vector<u8>& bytes) {
 
 HResult Dx11Player::Submit(u8 content) {
   for (u32 i = 0; i < buffers.size(); ++i) {
-    switch (buffers[i].type) {
-      case kPictureParameters:
-        Fill(i, MakeParameters());
-        break;
-      case kMatrices:
-        Fill(i, std::vector<u8>(kMatrixBytes, 16));
-        break;
-      case kSlices:
-        Fill(i, {0, 0, 0, 0, 8, 0, 0, 0, 0, 0});
-        break;
-      case kBitstream:
-        Fill(i, {0, 0, 1, 0x65, content, 2, 3, 4});
-        break;
-      default:
-        break;
-    }
+    const std::vector<u8> bytes = H264Stream::MakeBuffer(buffers[i].type, content);
+    if (!bytes.empty()) Fill(i, bytes);
   }
   return host_.CallVideo(13, &decoder, u32(buffers.size()), buffers.data());
 }

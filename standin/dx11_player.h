@@ -4,6 +4,7 @@
 
 #include "platform/host/d3d11_video_ddi.h"
 #include "standin/dx11_host.h"
+#include "standin/h264_stream.h"
 
 namespace roz {
 
@@ -14,9 +15,8 @@ namespace roz {
 //   player.Close();
 class Dx11Player {
  public:
-  static constexpr u32 kWidth = 64, kHeight = 32;
-  static constexpr Guid kH264 = {
-      0x1B81BE68, 0xA0C7, 0x11D3, {0xB9, 0x84, 0x00, 0xC0, 0x4F, 0x2E, 0x73, 0xC5}};
+  static constexpr Guid kH264 = H264Stream::kDecoder;
+  static constexpr u32 kWidth = H264Stream::kWidth, kHeight = H264Stream::kHeight;
 
   explicit Dx11Player(Dx11Host& host) : host_(host) {}
 

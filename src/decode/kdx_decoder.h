@@ -76,7 +76,7 @@ class KdxDecoder : public RootObject {
   Result SetTargetMarkOption(bool on);
 
  protected:
-  virtual std::unique_ptr<KdxCodecDecoderBase> CreateCodec() const;
+  virtual std::unique_ptr<KdxCodecDecoderBase> CreateCodec();
 
   DecodeFamilyTraits traits_;
   DecodeCreateRequest request_;

@@ -23,6 +23,7 @@ constexpr Road kRoads[] = {
     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad},
     {"kernel launch", RunKernelLaunchRoad},
+    {"d3d9 decode", RunDecode9Road},
     {"d3d11 decode", RunDecode11Road},
 };
 

@@ -73,8 +73,9 @@ HResult Dx9DecodeHandle::Create(VideoDevice* device,
   if (arguments.guid == nullptr || arguments.config == nullptr) return kHrFail;
   const u32 codec = FindDecoderCodec(*arguments.guid, VideoApi::Direct3D9);
   const GpuFamilyCaps* const caps = device->shell->familyCaps.get();
-  if (codec == 0 || caps == nullptr ||
-      !caps->IsSizeSupported(arguments.video.width, arguments.video.height, codec)) {
+  const u32 width = arguments.video.width, height = arguments.video.height;
+  if (codec == 0 || caps == nullptr || width == 0 || height == 0 ||
+      !caps->IsSizeSupported(width, height, codec)) {
     return kHrFail;
   }
   if ((caps->codecMask & codec) == 0 || codec == kCodecPrivateIdct) return kHrOk;
@@ -86,6 +87,7 @@ HResult Dx9DecodeHandle::Create(VideoDevice* device,
   }
   codec_ = codec;
   guid_ = *arguments.guid;
+  engine_ = ChooseDecodeEngine(*device->shell, codec);
   return kHrOk;
 }
 

@@ -41,6 +41,7 @@ class Dx9DecodeHandle : public SlotTableBase {
 
   u32 codec_ = 0;
   Guid guid_;
+  EngineKind engine_ = {};
   std::unique_ptr<KdxDecoder> decoder_;
   std::unique_ptr<DecodeDeviceWrapper> stream_;  // works on the decoder
   bool isRegistered_ = false;                    // as a user of clocks

@@ -9,16 +9,22 @@ Result DecodeDiagnostics::Open(VideoDevice*, KdxCodecDecoderBase&) {
   return kResultOk;
 }
 
-void DecodeDiagnostics::Close(VideoDevice*) {}
+void DecodeDiagnostics::Close(VideoDevice*) { ROZ_FIRST_FORM(); }
 
-void DecodeDiagnostics::NoteControlMessage(VideoDevice*, KdxMessageType, VideoResource*) {}
+void DecodeDiagnostics::NoteControlMessage(VideoDevice*, KdxMessageType, VideoResource*) {
+  ROZ_FIRST_FORM();
+}
 
-void DecodeDiagnostics::NoteInput(VideoDevice*, const DecodeBufferList&, u32) {}
+void DecodeDiagnostics::NoteInput(VideoDevice*, const DecodeBufferList&, u32) { ROZ_FIRST_FORM(); }
 
-void DecodeDiagnostics::NoteSubmission(VideoDevice*, const DecodeSubmission&, u32) {}
+void DecodeDiagnostics::NoteSubmission(VideoDevice*, const DecodeSubmission&, u32) {
+  ROZ_FIRST_FORM();
+}
 
-void DecodeDiagnostics::NoteFeedback(VideoDevice*, const DecodeSubmission&, u32) {}
+void DecodeDiagnostics::NoteFeedback(VideoDevice*, const DecodeSubmission&, u32) {
+  ROZ_FIRST_FORM();
+}
 
-void DecodeDiagnostics::NotePicture(VideoDevice*, VideoResource*, u32) {}
+void DecodeDiagnostics::NotePicture(VideoDevice*, VideoResource*, u32) { ROZ_FIRST_FORM(); }
 
 }  // namespace roz
