@@ -6,11 +6,15 @@
 
 #include "d3d9/decode/decode_queries.h"
 #include "d3d9/video/video_guids.h"
+#include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {
 
 bool IsDecoderSizeOffered(const GpuFamilyCaps& caps, u32 codec, u32 width, u32 height) {
+  // Channels have no pictures; whoever opens one may say anything here.
+  constexpr u32 kChannels = kChannelEncode | kChannelPrivate | kChannelCompute | kChannelShaderTest;
+  if ((codec & kChannels) == 0 && (width == 0 || height == 0)) return false;
   return caps.IsSizeSupported(width, height, codec) &&
          !IsBeyondMpeg2Limit(caps, codec, width, height);
 }
