@@ -73,7 +73,7 @@ u32 FindConfigs(const Dx11VideoDevice* device, const DecoderDescription11* descr
   const GpuFamilyCaps* const caps = GetCaps(device);
   if (caps == nullptr || description == nullptr) return 0;
   const u32 codec = FindCodec(description->profile);
-  if (codec == 0 || !caps->IsSizeSupported(description->width, description->height, codec)) {
+  if (codec == 0 || !IsDecoderSizeOffered(*caps, codec, description->width, description->height)) {
     return 0;
   }
   u32 count = 0;
@@ -161,7 +161,7 @@ void GetOptions(const GpuFamilyCaps& caps, DecoderOptions11* record) {
   constexpr u32 kConverts = 1, kHasOption = 4, kUnsupported = 8;
   const u32 codec = FindCodec(record->profile);
   record->bits = 0;
-  if (codec == 0 || !caps.IsSizeSupported(record->width, record->height, codec)) {
+  if (codec == 0 || !IsDecoderSizeOffered(caps, codec, record->width, record->height)) {
     record->bits = kUnsupported;
   } else if (ConvertsOutput(caps, codec)) {
     record->bits = kConverts | (caps.IsCodecOptionSupported(codec) ? kHasOption : 0);

@@ -4,10 +4,20 @@
 #include <bit>
 #include <iterator>
 
+#include "d3d9/decode/decode_queries.h"
 #include "d3d9/video/video_guids.h"
+#include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {
+
+bool IsDecoderSizeOffered(const GpuFamilyCaps& caps, u32 codec, u32 width, u32 height) {
+  // Channels have no pictures; whoever opens one may say anything here.
+  constexpr u32 kChannels = kChannelEncode | kChannelPrivate | kChannelCompute | kChannelShaderTest;
+  if ((codec & kChannels) == 0 && (width == 0 || height == 0)) return false;
+  return caps.IsSizeSupported(width, height, codec) &&
+         !IsBeyondMpeg2Limit(caps, codec, width, height);
+}
 
 Result GetDecoderConfigs(const GpuFamilyCaps& caps, u32 codec, u32* count, u64* ids) {
   const Result result = caps.GetCodecProfiles(codec, ids);

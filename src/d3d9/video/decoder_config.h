@@ -6,6 +6,9 @@
 
 namespace roz {
 
+// Whether a decoder may be created for pictures of that size.
+bool IsDecoderSizeOffered(const GpuFamilyCaps&, u32 codec, u32 width, u32 height);
+
 // The configurations in which applications may open a decoder, as both video interfaces list them.
 // Each is a profile of the GPU family; `ids` has a bit for each profile.
 Result GetDecoderConfigs(const GpuFamilyCaps&, u32 codec, u32* count, u64* ids);

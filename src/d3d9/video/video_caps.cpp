@@ -107,7 +107,7 @@ HResult AnswerDecoder(const GpuFamilyCaps& caps, const VideoCapsRequest& request
       break;
   }
 
-  if (!caps.IsSizeSupported(input.video.width, input.video.height, codec)) return refusal;
+  if (!IsDecoderSizeOffered(caps, codec, input.video.width, input.video.height)) return refusal;
   if (type == kCapsDecoderConfigs) {
     return AnswerConfigs(caps, codec, static_cast<DxvaDecodeConfig*>(request.out));
   }

@@ -12,6 +12,7 @@
 #include "d3d9/services/compute_requests.h"
 #include "d3d9/video/video_guids.h"
 #include "decode/decode_family_traits.h"
+#include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "platform/os_machine.h"
@@ -67,6 +68,52 @@ TEST(Dx11Decoder, PicturesReachTheirTargets) {
       EXPECT_EQ(decoding.block.pictureCount, 3u);
       EXPECT_NE(shades[0], shades[1]);
       EXPECT_EQ(shades[0], shades[2]);
+    }
+  }
+}
+
+TEST(Dx11Decoder, IncompletePicturesAreBlack) {
+  Decoding decoding(GpuVariant::k130c);
+  Dx11Host& host = decoding.host;
+  Dx11Player& player = decoding.player;
+  ASSERT_TRUE(player.Open());
+  ASSERT_TRUE(player.Play(1));
+  const u8* const luma = host.GetPixels(player.target);
+  EXPECT_NE(*luma, 0);
+
+  const DecoderBeginFrame11 begin = {.view = &player.view};
+  void* const beginWithHistograms = host.functions.laterFunctionsB[2];
+  ASSERT_EQ(host.Call(beginWithHistograms, &player.decoder, &begin), kHrOk);
+  const DecoderBuffer11 parameters[] = {player.buffers[0], {.type = 7}};
+  ASSERT_EQ(host.CallVideo(13, &player.decoder, 2u, parameters), kHrOk) << "one is absent";
+  host.CallVideo(12, &player.decoder);
+  EXPECT_EQ(luma[0], 0);
+  EXPECT_EQ(luma[host.GetPicture(player.target).planes[1].offset], 0x80);
+  EXPECT_TRUE(player.Play(1));
+  EXPECT_NE(*luma, 0);
+}
+
+TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
+  constexpr u32 kChannels = kChannelEncode | kChannelCompute | kChannelShaderTest;
+  constexpr u32 kMissing = kCodecMjpeg | kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    Decoding decoding{GpuVariant(variant)};
+    u32 profileCount = 0;
+    decoding.host.CallVideo(0, &profileCount);
+    EXPECT_GT(profileCount, 6u);
+    for (u32 i = 0; i < profileCount; ++i) {
+      DecoderCreate11 create = {.description = {{}, 1920, 1088, kNv12}};
+      decoding.host.CallVideo(1, i, &create.description.profile);
+      const u32 codec = FindDecoderCodec(create.description.profile, VideoApi::Direct3D11);
+      if ((codec & (kChannels | kMissing)) != 0) continue;
+      SCOPED_TRACE(testing::Message() << variant << ", " << std::hex << codec);
+      u32 configCount = 0;
+      decoding.host.CallVideo(3, &create.description, &configCount);
+      EXPECT_NE(configCount, 0u);
+      decoding.host.CallVideo(4, &create.description, 0u, &create.config);
+      HostObject11 decoder;
+      EXPECT_EQ(decoding.host.CallVideo(8, &create, &decoder, 0u), kHrOk);
+      decoding.host.CallVideo(9, &decoder);
     }
   }
 }

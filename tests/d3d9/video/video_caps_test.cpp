@@ -87,21 +87,14 @@ bool IsMissing(const Guid& guid) {
   return (FindDecoderCodec(guid, VideoApi::Direct3D9) & kMissing) != 0;
 }
 
-// Inverse transforms end at high definition, whatever the answers say.
-bool IsTooLarge(const Guid& guid, u32 width) {
-  constexpr u32 kIdct = kCodecMpeg2Idct | kCodecVc1Idct;
-  return (FindDecoderCodec(guid, VideoApi::Direct3D9) & kIdct) != 0 && width > 1920;
-}
-
 void Application::UseDecoder(const Guid& guid) {
-  constexpr u32 kSizes[][2] = {{64, 32},     {720, 576},   {1920, 1088}, {2048, 1536},
-                               {2304, 1296}, {4096, 2304}, {8192, 4352}};
+  constexpr u32 kSizes[][2] = {{0, 0},       {64, 32},     {720, 576},   {1920, 1088},
+                               {2048, 1536}, {2304, 1296}, {4096, 2304}, {8192, 4352}};
   const std::vector<u32> formats = List<u32>(kCapsDecoderFormatCount, &guid);
   ASSERT_FALSE(formats.empty());
   u32 sizeCount = 0;
   for (const auto& [width, height] : kSizes) {
     SCOPED_TRACE(width);
-    if (IsTooLarge(guid, width)) continue;
     DxvaDecodeInput input = {&guid, kVideo};
     input.video.width = width;
     input.video.height = height;
@@ -203,6 +196,16 @@ TEST(VideoCaps, WhateverIsOfferedCanBeCreated) {
     EXPECT_EQ(application.Ask(kCapsOverlay, nullptr, &overlay), kHrOk);
     EXPECT_EQ(application.List<Guid>(kCapsExtensionCount, nullptr).size(), 0u);
   }
+}
+
+TEST(VideoCaps, SmallMpeg2IsAllThatIsOfferedWhereTheSettingsSaySo) {
+  constexpr Guid kMpeg2 = MakeGuid("EE27417F-5E28-4E65-BEEA-1D26B508ADC9");
+  Application application(GpuVariant::k130c);
+  application.host.shell->familyCaps->mpeg2SdOnly = true;
+  application.UseDecoder(kMpeg2);
+  const DxvaDecodeInput input = {&kMpeg2, kVideo};
+  u32 count = 0;
+  EXPECT_EQ(application.Ask(kCapsDecoderConfigCount, &input, &count), kHrInvalidArgument);
 }
 
 TEST(VideoCaps, CountOfDecodersIsTheLengthOfTheirList) {
