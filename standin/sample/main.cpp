@@ -20,6 +20,7 @@ constexpr Road kRoads[] = {
     {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
     {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
+    {"d3d9 decode", RunDecode9Road},   {"d3d11 decode", RunDecode11Road},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -33,4 +33,10 @@ bool RunColorFillRoad(void* library);
 // the session's own copy too.
 bool RunKernelLaunchRoad(void* library);
 
+// A Direct3D 9 application decodes a few pictures, on GPUs with each form of messages.
+bool RunDecode9Road(void* library);
+
+// A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
+bool RunDecode11Road(void* library);
+
 }  // namespace roz
