@@ -46,6 +46,8 @@ struct FrameListCase {
   const char* expected;  // after a flush
 };
 
+void PrintTo(const FrameListCase& c, std::ostream* out) { *out << c.name; }
+
 class KexFrameReferenceListTest : public testing::TestWithParam<FrameListCase> {};
 
 TEST_P(KexFrameReferenceListTest, DecidesTypesOrderAndReferences) {
