@@ -195,6 +195,7 @@ class PowerServices;
 struct PowerStateRecord;
 class ProcAmpPass;
 class ProcessingNode;
+class ProcessingObjectCache;
 class PtrList;
 struct PtrListNode;
 class QueueJob;

@@ -287,7 +287,8 @@ std::unique_ptr<MnrFilterV1> GpuFamilyFactory::CreateMnrFilterV1() { return Make
 // --- Motion
 
 std::unique_ptr<MotionStatisticsFilter> GpuFamilyFactory::CreateMotionStatisticsFilter() {
-  return Make<MotionStatisticsFilter>();
+  ROZ_FIRST_FORM();
+  return nullptr;
 }
 
 std::unique_ptr<BlockMatchShader> GpuFamilyFactory::CreateBlockMatchShader() {

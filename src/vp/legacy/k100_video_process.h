@@ -1,21 +1,179 @@
 #pragma once
 
-#include "core/forward.h"
-#include "core/root_object.h"
+#include <memory>
+
+#include "core/float_rect.h"
+#include "core/resource/blob_slots.h"
+#include "core/video/stream_desc.h"
+#include "vp/enhance/common/frame_history.h"
+#include "vp/enhance/common/work_surface.h"
+#include "vp/legacy/filter_decision.h"
+#include "vp/legacy/stabilisation/stabilization_params.h"
 
 namespace roz {
 
+// The video processor of all families: turns the streams of a request into the picture of its
+// target. It deinterlaces the main stream, enhances it, adds the sub-streams and the background,
+// and converts and scales the whole. Everything that it works with is made when it is first needed
+// and kept until Release. One thread at a time.
 class K100VideoProcess : public RootObject {
  public:
+  K100VideoProcess();
+  ~K100VideoProcess() override;
+
   Result Create(VideoDevice*, const PlaneResourceDescBase&);
   void Release(VideoDevice*);
+
   Result SetRenderTarget(VideoResource*);
   Result Blt(VideoDevice*, StreamDesc&);
-  u32 GetCreationWord() const;
-  VideoProcessorCaps* GetProcessorCaps(VideoDevice*);
-  VideoResource* GetRenderTarget() const;
-  u32* GetRegistration();
-  void SetFrameRateSuspended(bool on);  // its key in device->streamValues
+
+  u32 GetCreationWord() const { return creationWord_; }
+  VideoResource* GetRenderTarget() const { return target_; }
+  VideoProcessorCaps* GetProcessorCaps(VideoDevice*);  // null when there is no memory
+
+  // The word by which others, through device->streamValues, take the enhancement away: 1.
+  u32* GetRegistration() const { return registration_.get(); }
+  void SetFrameRateSuspended(bool on) { isFrameRateSuspended_ = on; }
+
+ private:
+  struct Frame;  // of one Blt
+  struct Chain;  // of filters, for one frame
+
+  // A picture in a surface that may be larger.
+  struct Picture {
+    VideoResource* surface = nullptr;
+    FloatRect rect;
+  };
+
+  // --- A frame (k100_blt)
+
+  Result Draw(Frame&);
+  Result DrawWithoutStreams(Frame&);
+  void ReplaceTiledSources(Frame&);
+  void DeTile(Frame&, u32 stream, ResourceFormat);
+  void RestoreTiledSources(const Frame&);
+  void PrepareFrameRateConversion(Frame&);
+  Result StoreFrameRecord(const Frame&);
+
+  // --- Ways through a frame (processing_paths)
+
+  Result ProcessDirectly(Frame&);
+  Result EnhanceDirectly(Frame&);
+  Result ProcessAlone(Frame&);
+  Result ComposeUnscaled(Frame&);
+  Result ComposeOnTarget(Frame&);
+  Result ComposeScaled(Frame&);
+
+  Result Process(Frame&, VideoResource** to, bool isLast);
+  Result ProcessIntermediate(Frame&, Picture*);
+  Result FinishComposition(Frame&, const Picture&);
+  Result ConvertOrBlit(Frame&, VideoResource* to, const Picture&);
+
+  // --- What the ways share (frame_operations)
+
+  bool DecideEnhancement(Frame&);
+  // Everything but the inner rectangle, if any; without a whole one, in the request's target.
+  Result FillBackground(Frame&, VideoResource* to, const FloatRect* innerOrNull,
+                        const FloatRect* wholeOrNull = nullptr);
+  VideoResource* GetComposeSurface(Frame&);
+  Result EnsureResource(Frame&, WorkSurface*, u32 width, u32 height, const VideoResource& like);
+  VideoResource* EnsureWorkSurface(Frame&, u32 index, const VideoResource& like);
+  void DeclareResourceAccess(const Frame&);
+  bool AllowsStaticGamma(VideoDevice*) const;
+
+  // --- Enhancement (filter_chain)
+
+  // The picture becomes the enhanced one; it goes to `orNull` unless a later step puts it
+  // elsewhere.
+  Result RunEnhancement(Frame&, VideoResource* orNull, Picture*);
+  Result RunFilterChain(Frame&, VideoResource* to, Picture*);
+  Result RunPostFilter(Frame&, Picture*);
+  Result PushHistory(Chain&);
+  Result ChooseSurfaces(Chain&);
+  Result RunStages(Chain&);
+  Result RunColors(Chain&, VideoResource* to, VideoResource* luma);
+  Result RunChromaCorrector(Chain&, VideoResource* from);
+  Result RunDetail(Chain&, VideoResource* from);
+  Result RunContrast(Chain&);
+  Result RunCameraShake(Chain&);
+  Result CopyPlane(const Chain&, u32 plane, const Picture& to, const Picture& from);
+
+  // --- Composition (composition)
+
+  bool NeedsProcAmp(Frame&);
+  Result ApplyProcAmp(Frame&, VideoResource* to, const Picture&, const FloatRect& toRect);
+  Result ComposeToDestination(Frame&, const Picture&, const FloatRect& toRect);
+  bool TryScaledConversion(Frame&, VideoResource* to, const Picture&, const FloatRect& toRect);
+  Result ComposeSubstreams(Frame&, VideoResource* to);
+  bool TryOnePassCompose(Frame&);
+  bool ComposeOnePass(Frame&, SurfacePlanes* video, const FloatRect&);
+  bool ComposeSubstreamScaled(Frame&, const Picture&);
+  SubstreamBlendCscPass* GetSubstreamConversion(VideoDevice*);
+  ScalingOperation* GetScalingOperation(VideoDevice*);
+  BicubicScaler* GetScaler(VideoDevice*);
+
+  u32 creationWord_ = 0;
+  VideoResource* target_ = nullptr;
+  std::unique_ptr<u32> registration_;
+  bool isFrameRateSuspended_ = false;
+
+  // There from Create on.
+  std::unique_ptr<DeinterlaceStage> deinterlaceStage_;
+  std::unique_ptr<SubstreamBlendPass> substreamBlend_;
+  std::unique_ptr<Yuy2InputConverter> yuy2Converter_;  // may be null
+  std::unique_ptr<ProcessingObjectCache> objects_;
+  std::unique_ptr<FactoryObjectHolder> estimators_;
+
+  std::unique_ptr<VideoProcessorCaps> caps_;
+  std::unique_ptr<ProcAmpPass> procAmp_;
+  std::unique_ptr<ScalingOperation> scaling_;
+  std::unique_ptr<BicubicScaler> scaler_;
+  std::unique_ptr<SubstreamBlendCscPass> substreamConversion_;
+  std::unique_ptr<ComputePassCache> deTiler_;  // before family 143; later ones use the scaler
+
+  std::unique_ptr<TemporalDenoiseFilter> denoise_;
+  std::unique_ptr<LegacyColorEnhance> colorEnhance_;
+  std::unique_ptr<ChromaLutFilter> colorTable_;
+  std::unique_ptr<HaContainer> adaptivity_;
+  std::unique_ptr<MnrFilterV1> mosquitoNoise_;
+  std::unique_ptr<ChromaCorrectorFilter> chromaCorrector_;
+  std::unique_ptr<DetailEnhanceV2> detail_;
+  std::unique_ptr<MultiScaleDetailFilter> postFilter_;
+  std::unique_ptr<DynamicContrastFilter> contrast_;
+  std::unique_ptr<HistogramContrastFilter> histogramContrast_;  // on the earliest family
+  std::unique_ptr<GammaPass> gamma_;
+  std::unique_ptr<CameraShakeFilter> cameraShake_;
+  std::unique_ptr<FrcBase> frameRate_;
+
+  enum WorkSurfaceUse : u32 {
+    kFirstStage,
+    kComposition,
+    kScaledComposition,
+    kBeforeContrast,
+    kStabilised,
+    kConvertedRate,
+    kEnlarged,
+    kAdaptive,
+    kWithoutMosquitoes,
+    kWorkSurfaceCount
+  };
+  WorkSurface surfaces_[kWorkSurfaceCount];
+  FrameHistory history_;
+
+  // Pictures in a layout that filters can read, by stream, and the streams' own ones meanwhile.
+  struct DeTiled {
+    WorkSurface copy;
+    VideoResource* replaced = nullptr;
+  };
+  DeTiled deTiled_[StreamDesc::kMaxSamples];
+
+  FilterDecision decision_;
+  bool sharpensEnlarged_ = false;  // the post-filter
+  StabilizationParams stabilization_, lastStabilization_;
+  bool isLastStabilizationValid_ = false;
+
+  u32 tunedPhase_ = 0;
+  bool hasFrames_ = false;
 };
 
 }  // namespace roz

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "core/forward.h"
+#include "platform/types.h"
+
+namespace roz {
+
+enum class EnhanceStage : u8;
+struct StabilizationParams;
+
+// What the chain of filters does with a frame.
+struct FilterDecision {
+  bool denoises = false;
+  bool changesColors = false, usesColorTable = false;  // the latter on the earliest family
+  bool isAdaptive = false, removesBlocks = false, removesMosquitoNoise = false,
+       removesFalseContours = false;
+  bool removesScaledNoise = false;  // what enlarging makes visible
+  bool correctsChroma = false;
+  bool sharpens = false, sharpensByRange = false;
+  bool raisesContrast = false, appliesGamma = false;
+  bool stabilises = false;
+  u32 frameRateVersion = 0;  // of the frame-rate conversion; 0: none
+
+  bool HasStage() const;  // that changes single pictures before contrast and gamma
+  bool HasAny() const;
+};
+
+// A processor that somebody suspended keeps only a few stages.
+FilterDecision DecideFilterChain(VideoDevice*, const StreamDesc&, bool allowsGamma,
+                                 bool isSuspended);
+u32 SelectFrcMode(VideoDevice*, const StreamDesc&);  // 0, 1 or 2
+
+// For the next frame, with the user's settings. What was measured must be measured again.
+void ResetPassState(VideoDevice*, StabilizationParams*);
+
+// Off where the GPU lacks the programs: a stage that fails would fail the frame.
+bool IsStageAvailable(const VideoDevice&, EnhanceStage);
+
+// Whether the picture came out of a processor before.
+bool HasFrameRecord(const VideoResource&);
+
+}  // namespace roz

@@ -1,0 +1,191 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+
+#include "core/device/device_shell.h"
+#include "core/ptr_list.h"
+#include "core/video/surface_blitter.h"
+#include "tests/shader/passes/granted_features.h"
+#include "tests/shader/passes/pass_scene.h"
+#include "vp/legacy/k100_video_process.h"
+
+namespace roz {
+namespace {
+
+using enum ResourceFormat;
+
+// Notes blits and fills: "T 0,0,64,32<S 0,0,64,32" and "T=color 0,0,64,8".
+class NotingBlitter : public SurfaceBlitter {
+ public:
+  explicit NotingBlitter(std::string& log) : log_(log) {}
+
+  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
+                        const FloatRect* toRect, const FloatRect* fromRect,
+                        const BlitParams&) override {
+    Note(GetName(to) + GetText(*toRect) + "<" + GetName(from) + GetText(*fromRect));
+    return failing != 0 && --failing == 0 ? kResultBusy : kResultOk;
+  }
+  Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                     const FloatRect&, const BlitParams&) override {
+    return kResultFailed;
+  }
+  Result ColorFillImpl(VideoDevice*, VideoResource* to, u32 color, const FloatRect& rect) override {
+    char text[16];
+    std::snprintf(text, sizeof text, "=%08X", color);
+    Note(GetName(to) + text + GetText(rect));
+    return kResultOk;
+  }
+
+  std::vector<std::pair<const VideoResource*, char>> names;
+  u32 failing = 0;
+
+ private:
+  std::string GetName(const VideoResource* resource) const {
+    for (const auto& [known, name] : names) {
+      if (known == resource) return std::string(1, name);
+    }
+    return "?";
+  }
+  static std::string GetText(const FloatRect& rect) {
+    char text[64];
+    std::snprintf(text, sizeof text, " %g,%g,%g,%g", rect.left, rect.top, rect.right, rect.bottom);
+    return text;
+  }
+  void Note(const std::string& text) { log_ += (log_.empty() ? "" : " | ") + text; }
+
+  std::string& log_;
+};
+
+struct Processor : testing::Test {
+  explicit Processor(GpuVariant variant = GpuVariant::k120a) : scene(variant) {
+    auto noting = std::make_unique<NotingBlitter>(scene.log);
+    blitter = noting.get();
+    scene.device.surfaceBlitter = std::move(noting);
+    scene.device.streamValues = std::make_unique<PtrList>();
+    sample.format.sampleFormat = kSampleProgressive;
+    request.streamCount = 1;
+    request.streams[0] = &sample;
+    request.backgroundColor[0] = 0xFFFF;
+    request.backgroundColor[1] = 16 * 257;
+    request.backgroundColor[2] = request.backgroundColor[3] = 128 * 257;
+    EXPECT_EQ(processor.Create(&scene.device, {.creationWord = 3}), kResultOk);
+  }
+  ~Processor() override {
+    processor.Release(&scene.device);
+    EXPECT_EQ(scene.device.streamValues->count, 0u);
+  }
+
+  VideoResource* Add(ResourceFormat format, u32 width, u32 height, char name) {
+    const char planes[] = {name, char(name - 'A' + 'a'), 0};
+    VideoResource* const resource = scene.AddPicture(format, width, height, planes);
+    blitter->names.emplace_back(resource, name);
+    return resource;
+  }
+
+  std::string Blt(ResourceFormat from, ResourceFormat to, const FloatRect& toRect) {
+    sample.surface = Add(from, 64, 32, 'S');
+    sample.source = FloatRect::FromSize(64, 32);
+    sample.destination = toRect;
+    target = Add(to, 64, 32, 'T');
+    request.targetRect = FloatRect::FromSize(64, 32);
+    EXPECT_EQ(processor.SetRenderTarget(target), kResultOk);
+    scene.log.clear();
+    result = processor.Blt(&scene.device, request);
+    return scene.TakeLog();
+  }
+
+  PassScene scene;
+  GrantedFeatures features{*scene.device.shell};
+  NotingBlitter* blitter;
+  K100VideoProcess processor;
+  SampleDesc sample;
+  StreamDesc request;
+  VideoResource* target = nullptr;
+  Result result = kResultFailed;
+};
+
+TEST_F(Processor, GoesTheShortestWay) {
+  const FloatRect whole = {0, 0, 64, 32}, inner = {16, 8, 48, 24};
+  const std::string borders =
+      "T=FF108080 0,0,64,8 | T=FF108080 0,24,64,32 | T=FF108080 0,8,16,24 | T=FF108080 48,8,64,24";
+  const std::string blend =
+      " 0T.1:0444 1U.26:2103/f1 >0T.1.0 ~T 0t.7:0144 1U.26:1023/f1 >0t.7.0 ~t";
+  struct Row {
+    const char* what;
+    ResourceFormat from, to;
+    FloatRect toRect;
+    bool hasSubstream;
+    std::string log;
+  } const rows[] = {
+      {"straight", NV12, NV12, whole, false, "T 0,0,64,32<S 0,0,64,32"},
+      {"borders", NV12, NV12, inner, false, borders + " | T 16,8,48,24<S 0,0,64,32"},
+      {"converted", NV12, XRGB8888, whole, false, "T 0,0,64,32<S 0,0,64,32"},
+      {"ten bits", P010, P010, whole, false, "T 0,0,64,32<S 0,0,64,32"},
+      {"substream", NV12, NV12, whole, true, "T 0,0,64,32<S 0,0,64,32" + blend},
+      {"substream, scaled", NV12, NV12, inner, true,
+       borders + " | T 16,8,48,24<S 0,0,64,32" + blend},
+      {"substream, converted", NV12, XRGB8888, whole, true,
+       "0S.1:0444/f1/a6/64x32 1s.7:0144/f1/a6/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T"},
+      {"substream, packed", YUY2, XRGB8888, whole, true,
+       "? 0,0,64,32<S 0,0,64,32 0d.26 1U.26:2130/f1 >0d.26.0 ~d | T 0,0,64,32<? 0,0,64,32"}};
+  SampleDesc substream;
+  substream.source = {0, 0, 8, 8};
+  substream.destination = {4, 4, 12, 12};
+  request.subStreams[0] = &substream;
+  for (const Row& row : rows) {
+    substream.surface = row.hasSubstream ? Add(ARGB8888, 8, 8, 'U') : nullptr;
+    request.subStreamCount = row.hasSubstream;
+    EXPECT_EQ(Blt(row.from, row.to, row.toRect), row.log) << row.what;
+    EXPECT_EQ(result, kResultOk) << row.what;
+    EXPECT_EQ(sample.surface->format, row.from);
+  }
+}
+
+TEST_F(Processor, RemembersFramesInTheTarget) {
+  const auto getRecord = [&] {
+    return *static_cast<const FrameRecord*>(target->blobs.Get(kBlobFrame));
+  };
+  Blt(NV12, NV12, {0, 0, 64, 32});
+  EXPECT_EQ(getRecord().valid, 1);
+  EXPECT_EQ(getRecord().frameCount, 0u);
+  EXPECT_EQ(getRecord().registration, processor.GetRegistration());
+  for (u32 i = 0; i < 12; ++i) ASSERT_EQ(processor.Blt(&scene.device, request), kResultOk);
+  EXPECT_EQ(getRecord().frameCount, 10u);
+
+  blitter->failing = 1;
+  EXPECT_EQ(processor.Blt(&scene.device, request), kResultBusy);
+  EXPECT_EQ(processor.SetRenderTarget(nullptr), kResultFailed);
+  EXPECT_EQ(processor.GetRenderTarget(), target);
+}
+
+TEST_F(Processor, RaisesContrastOnceAndOnlyWhileItMay) {
+  features.Grant(FeatureId::DynamicContrast, 1);
+  const std::string plain = "T 0,0,64,32<S 0,0,64,32";
+  EXPECT_NE(Blt(NV12, NV12, {0, 0, 64, 32}).find("0S.26/int b12T.4x2048 ~T"), std::string::npos);
+  EXPECT_EQ(result, kResultOk);
+  EXPECT_EQ(Blt(P010, P010, {0, 0, 64, 32}), plain);
+
+  *processor.GetRegistration() = 1;  // somebody takes it away
+  EXPECT_EQ(Blt(NV12, NV12, {0, 0, 64, 32}), plain);
+  *processor.GetRegistration() = 0;
+
+  sample.surface = target;  // processed before
+  processor.SetRenderTarget(Add(NV12, 64, 32, 'V'));
+  scene.log.clear();
+  EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+  EXPECT_EQ(scene.TakeLog(), "V 0,0,64,32<T 0,0,64,32");
+}
+
+struct ProcessorWithDeTiling : Processor {
+  ProcessorWithDeTiling() : Processor(GpuVariant::k130c) {}
+};
+
+TEST_F(ProcessorWithDeTiling, GivesSourcesBack) {
+  sample.format.sampleFormat = kSampleEvenFirst;
+  EXPECT_EQ(Blt(NV12Tiled, NV12, {0, 0, 64, 32}),
+            "0S.1 >0a.26.auto ~a 0s.7 >0b.26.auto ~b | T 0,0,64,32<? 0,0,64,32");
+  EXPECT_EQ(sample.surface->format, NV12Tiled);
+}
+
+}  // namespace
+}  // namespace roz
