@@ -59,7 +59,7 @@ KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
   return traits;
 }
 
-// --- Companions
+// --- Objects of the pipeline
 
 KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
   return {.width = stream_.width,

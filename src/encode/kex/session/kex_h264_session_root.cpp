@@ -51,14 +51,14 @@ Result KexH264SessionRoot::Initialize(VideoDevice* device) {
   if (device == nullptr || !CheckStream(device) ||
       CreatePackageWriter(device, &packageWriter_, GetEngine(*device), GetLoadClass()) !=
           kResultOk ||
-      CreateCompanions(device, 0) != kResultOk) {
+      CreatePipeline(device, 0) != kResultOk) {
     return kResultFailed;
   }
   isInitialized_ = true;
   return kResultOk;
 }
 
-Result KexH264SessionRoot::CreateCompanions(VideoDevice* device, u32 idrPicId) {
+Result KexH264SessionRoot::CreatePipeline(VideoDevice* device, u32 idrPicId) {
   if (KexGpuBufferPool::Create(device, stream_.width, stream_.height, stream_.fieldMode,
                                &pictures_) != kResultOk) {
     return kResultFailed;
@@ -107,14 +107,14 @@ Result KexH264SessionRoot::ReInitialize(VideoDevice* device, const KexReInitPara
   }
   EndTasks(device);
   if (packageWriter_->ReportLoad(device, GetLoadClass()) != kResultOk ||
-      CreateCompanions(device, idrPicId) != kResultOk) {
+      CreatePipeline(device, idrPicId) != kResultOk) {
     return kResultFailed;
   }
   isInitialized_ = true;
   return kResultOk;
 }
 
-// Gives up all companions but the package writer.
+// Gives up the pipeline but for the package writer.
 void KexH264SessionRoot::EndTasks(VideoDevice* device) {
   references_ = nullptr;
   pictureWriter_ = nullptr;

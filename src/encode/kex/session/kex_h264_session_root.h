@@ -54,9 +54,9 @@ struct KexReInitParams {
   u32 reservedReferenceCount = 0;
 };
 
-// An encode session of the KEX engine: its configuration, its companions that turn pictures into
+// An encode session of the KEX engine: its configuration, the pipeline that turns pictures into
 // tasks for the firmware, and the way to the output. What sessions without and with layers do
-// alike is here; the Display session brings companions of its own.
+// alike is here; the Display session has a pipeline of its own.
 //
 // Functions give kResultOk, kKexResultNoTask when output has to be collected first, or a failure.
 class KexH264SessionRoot : public RootObject {
@@ -141,7 +141,7 @@ class KexH264SessionRoot : public RootObject {
 
   std::unique_ptr<KexPackageWriter> packageWriter_;
   std::unique_ptr<KexFirmwareBase> tasks_;
-  KexTaskQueue* queue_ = nullptr;  // the same, unless the session has other companions
+  KexTaskQueue* queue_ = nullptr;  // the same, if it is a queue
   std::unique_ptr<KexGpuBufferPool> pictures_;
   std::unique_ptr<KexEncodeTaskWriter> pictureWriter_;
   std::unique_ptr<KexReferenceList> references_;
@@ -167,7 +167,7 @@ class KexH264SessionRoot : public RootObject {
   bool DescribePicture(VideoDevice* device, const KexPictureItems& items,
                        KexPictureDescriptor* picture);
 
-  Result CreateCompanions(VideoDevice* device, u32 idrPicId);
+  Result CreatePipeline(VideoDevice* device, u32 idrPicId);
   void EndTasks(VideoDevice* device);
 
   const KexNotification notification_;

@@ -79,11 +79,8 @@ bool NegotiateReferences(const KexLimitRequest& request, u32 capacity, KexStream
 bool NegotiateLayers(const KexLimitRequest& request, KexStreamLimits* limits) {
   if (request.mode == kKexSvc) {
     if (request.bPictures.value_or(false)) return false;
-    u32 most = limits->maxReferences + 1;
-    if (limits->maxReservedReferences != 0 && request.reservedReferences) {
-      most = limits->maxReferences == limits->maxReservedReferences ? 2 : 4;
-    }
-    limits->maxLayers = std::min(limits->maxLayers, most);
+    const bool hasReserved = request.reservedReferences.value_or(0) != 0;
+    limits->maxLayers = std::min(limits->maxLayers, hasReserved ? 4 : limits->maxReferences + 1);
   }
   if (!request.layers) return true;
   if (*request.layers > limits->maxLayers) return false;

@@ -38,8 +38,6 @@ class KexPackageWriter : public RootObject {
   Result SubmitUnlessTossed(VideoDevice* device);
   void Reset();
 
-  u32 GetFreeBytes() const { return kKexCommandBytes - submission_.GetSize() * sizeof(u32); }
-
   // Power and order. The load class is one of the driver's levels, the rate in macroblocks.
   Result ReportLoad(VideoDevice* device, u32 loadClass);
   Result ReportRate(u32 rate);

@@ -101,7 +101,7 @@ TEST_F(KexPackageWriterTest, ConfigurationWithEverythingFillsMostOfTheBuffer) {
   // A second one finds no room, and says so before anything is written behind the buffer.
   writer->BeginCommandBuffer(&device);
   EXPECT_EQ(Write(task), kResultOk);
-  EXPECT_GT(task.GetCommandBytes(), writer->GetFreeBytes());
+  EXPECT_GT(2 * task.GetCommandBytes(), kKexCommandBytes);
   EXPECT_EQ(Write(task), kResultFailed);
   writer->Reset();
 }
