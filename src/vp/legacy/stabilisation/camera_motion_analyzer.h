@@ -12,8 +12,8 @@ namespace roz {
 
 // What the GPU found for a block.
 struct BlockMatchRecord {
-  i32 costs[3] = {};  // of the best matches, rising
-  i32 limitFlag = 0;  // the search ended at its limit
+  i32 costs[3] = {};             // of the best matches, rising
+  i32 limitFlag = 0;             // the search ended at its limit
   i32 vectorX = 0, vectorY = 0;  // half pixels
   i32 x = 0, y = 0;              // the block's middle in its level
 };
@@ -65,8 +65,8 @@ class CameraMotionAnalyzer : public RootObject {
   virtual void Analyze(VideoDevice*, const Frame&, StabilizationParams*);
   virtual u32 GetDelay(const StabilizationParams& params) const { return u32(params.centreIndex); }
 
-  Result ReadBlockResults(VideoDevice*, VideoResource* results, const PyramidLevel&,
-                          u32 firstBlock, const ReadOptions&);
+  Result ReadBlockResults(VideoDevice*, VideoResource* results, const PyramidLevel&, u32 firstBlock,
+                          const ReadOptions&);
   CameraPath::Frame DescribeFrame(const Frame&, const MotionEstimate&,
                                   const StabilizationParams&) const;
 

@@ -11,10 +11,10 @@ class CameraPath {
  public:
   struct Frame {
     const MotionEstimate& motion;
-    bool isReset = false;       // it has nothing to do with those before
-    bool fadesOut = false;      // letterboxed pictures aren't corrected
-    u32 sceneValue = 0;         // from analyzerLimit on: a cut
-    u32 delay = 0;              // frames between the newest one and the one that is shown
+    bool isReset = false;   // it has nothing to do with those before
+    bool fadesOut = false;  // letterboxed pictures aren't corrected
+    u32 sceneValue = 0;     // from analyzerLimit on: a cut
+    u32 delay = 0;          // frames between the newest one and the one that is shown
     f32 zoom = 1;
     f32 fade = 0;               // for the second way: 1 is no correction
     bool detectsShake = false;  // for the second way too
@@ -55,14 +55,18 @@ class CameraPath {
   void AddFrame();
   void CombineModels(const MotionTuning&, const Frame&, const MotionEstimate&);
   void KeepModels(const MotionTuning&, const Frame&, const MotionEstimate&);
+  void CombineCautiously(const MotionTuning&, const Frame&, const MotionEstimate&);
   void MarkStatic(const MotionTuning&, u32 models);
+  f32 UpdateFade(const MotionTuning&, bool fadesOut);
   Window FindWindow(u32 model, u32 delay) const;
-  Fit FitPathSegment(const MotionTuning&, u32 model, u32 value, Window, u32 position);
+
   void BuildKernel(const MotionTuning&, u32 delay);
-  f32 ClampCorrection(const MotionTuning&, const Frame&, u32 value, u32 model, Window, u32 position,
-                      f32 corrected, f32 actual) const;
-  void CorrectPictures(u32 value, u32 model, Window, f32 corrected);
-  void WriteTransforms(const Frame&, const Window* known, StabilizationParams*) const;
+  Fit FitPathSegment(const MotionTuning&, u32 model, u32 value, Window, u32 position) const;
+  void UpdateStrength(const MotionTuning&, f32* strength, bool isValid, bool rises) const;
+  f32 Limit(const MotionTuning&, const Frame&, u32 model, u32 value, Window, u32 position,
+            f32 place, f32 actual) const;
+  void CorrectPictures(u32 model, u32 value, Window, f32 place);
+  void WriteTransforms(const Frame&, Window, StabilizationParams*) const;
   void DetectShake(const MotionTuning&);
 
   Past frames_[kFrames];  // the newest one first
@@ -73,9 +77,9 @@ class CameraPath {
   f32 kernelWidths_[kMotionValues] = {};
   u32 kernelCentre_ = kFrames;
 
-  f32 held_[kMotionModels][kMotionValues] = {};    // while the picture stands still
-  f32 strength_ = 0;                               // of the correction
-  f32 strengths_[kMotionValues] = {};              // in the second way
+  f32 held_[kMotionModels][kMotionValues] = {};     // while the picture stands still
+  f32 strength_ = 0;                                // of the correction
+  f32 strengths_[kMotionValues] = {};               // in the second way
   f32 corrections_[kPictures][kMotionValues] = {};  // of this frame
 
   static constexpr u32 kShakeFrames = 10;

@@ -9,8 +9,6 @@
 // the picture's width, from its middle on.
 namespace roz {
 
-
-
 struct MotionBlock {
   bool isValid = false;
   f32 x = 0, y = 0;                // the block's middle,

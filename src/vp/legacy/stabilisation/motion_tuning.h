@@ -13,7 +13,7 @@ struct MotionTuning {
   f32 confidenceCap = 0;  // of blocks whose search ended at its limit
 
   // Models.
-  f32 modelCount = 2;
+  f32 modelCount = 0;         // 0: the standard of the analysis
   f32 priorVariance = 0.01f;  // of blocks that belong together
   f32 outlierLimit = 4, outlierSigmas = 3;
   f32 minSupport = 0.003125f;  // part of the blocks
