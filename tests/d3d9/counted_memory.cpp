@@ -17,7 +17,6 @@ void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
 void* operator new[](std::size_t bytes, const std::nothrow_t& tag) noexcept {
   return operator new(bytes, tag);
 }
-void* operator new[](std::size_t bytes) { return operator new(bytes); }
 void* operator new(std::size_t bytes) {
   ++roz::allocationCount;
   if (void* const memory = std::malloc(bytes != 0 ? bytes : 1)) return memory;
