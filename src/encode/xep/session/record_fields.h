@@ -32,7 +32,7 @@ constexpr u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) & ~(unit 
 // How many bits a picture may have, from the layer's rates.
 void ComputePictureShares(LayerRateBlock& block);
 
-// The same order of modes in which the default tables are chosen.
+// The firmware counts the modes of a sequence in an order of its own.
 u32 GetTableMode(u32 sequenceModeCode);
 
 // What follows is the same for all codecs, whose properties differ only in their ids.
