@@ -24,6 +24,7 @@ void XepHevcSession::ProcessPicture(HevcHeaderParameters* parameters) {
   sequence.minCodingBlockSize = read(HevcProperty::MinCodingBlockSize);
   sequence.temporalLayerCount = read(HevcProperty::TemporalLayerCount);
   sequence.sliceCount = read(HevcProperty::SliceCount);
+  sequence.saoDisabled = read(HevcProperty::SaoDisable) != 0;
   *parameters = {.sequence = sequence, .pictureA = {.layersInUse = 1, .insertAud = true}};
 }
 
