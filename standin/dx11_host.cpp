@@ -105,10 +105,7 @@ Dx11Host::~Dx11Host() {
 
 Dx11Host& Dx11Host::Get(HostDevice11) { return *current; }
 
-bool Dx11Host::Fails() {
-  ++callCount;
-  return failCall != 0 && callCount == failCall;
-}
+bool Dx11Host::Fails() { return ++callCount == failCall; }
 
 bool Dx11Host::CreateDevice() {
   arguments.creationArguments = adapter.creationArguments.data();
@@ -120,17 +117,14 @@ bool Dx11Host::CreateDevice() {
 }
 
 void Dx11Host::DestroyDevice() {
-  std::vector<Dx11Resource*> ours;
-  for (const auto& [handle, resource] : resources_) {
-    if (resource.isOurs) ours.push_back(resource.wrapper);
-  }
-  for (Dx11Resource* const resource : ours) DestroyResource(resource);
+  const auto isOurs = [](const Resource& resource) { return resource.isOurs; };
+  while (const u32 handle = resources_.FindHandle(isOurs)) RemoveResource(handle);
   if (device != nullptr) CallDevice(0);
   device = nullptr;
 }
 
 u32 Dx11Host::CountObjects() const {
-  return u32(resources_.size() + allocations_.size() + contexts_.size() - 1) + syncObjects_ +
+  return resources_.Count() + allocations_.Count() + contexts_.Count() - 1 + syncObjects_ +
          engineIds_;
 }
 
@@ -178,12 +172,12 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
 }
 
 void Dx11Host::RemoveResource(u32 handle) {
-  const auto found = resources_.find(handle);
-  if (found == resources_.end()) return;
-  const Resource resource = found->second;
+  const Resource* const found = resources_.Find(handle);
+  if (found == nullptr) return;
+  const Resource resource = *found;
   CallDevice(2, resource.wrapper);
   for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);
-  resources_.erase(handle);
+  resources_.Erase(handle);
 }
 
 Dx11Resource* Dx11Host::CreateResource(u32 dxgiFormat, u32 width, u32 height,
@@ -198,20 +192,16 @@ Dx11Resource* Dx11Host::CreateResource(u32 dxgiFormat, u32 width, u32 height,
   return resources_[handle].wrapper;
 }
 
-void Dx11Host::DestroyResource(Dx11Resource* wrapper) {
-  for (const auto& [handle, resource] : resources_) {
-    if (resource.wrapper != wrapper) continue;
-    RemoveResource(handle);
-    return;
-  }
+void Dx11Host::DestroyResource(Dx11Resource* wrapper) { RemoveResource(FindHandle(wrapper)); }
+
+u32 Dx11Host::FindHandle(const Dx11Resource* wrapper) const {
+  return resources_.FindHandle([=](const Resource& found) { return found.wrapper == wrapper; });
 }
 
-const HostPicture& Dx11Host::GetPicture(const Dx11Resource* wrapper, u32 slice) const {
+const HostPicture& Dx11Host::GetPicture(const Dx11Resource* wrapper, u32 slice) {
   static const HostPicture kNone;
-  for (const auto& [handle, resource] : resources_) {
-    if (resource.wrapper == wrapper) return resource.slices.at(slice);
-  }
-  return kNone;
+  const HostPicture* const picture = FindPicture(FindHandle(wrapper), slice);
+  return picture != nullptr ? *picture : kNone;
 }
 
 u8* Dx11Host::GetPixels(const Dx11Resource* wrapper, u32 slice) {
@@ -219,10 +209,9 @@ u8* Dx11Host::GetPixels(const Dx11Resource* wrapper, u32 slice) {
   return memory.At(picture.gpuAddress, picture.GetBytes());
 }
 
-const HostPicture* Dx11Host::FindPicture(u32 handle, u32 slice) const {
-  const auto found = resources_.find(handle);
-  if (found == resources_.end() || slice >= found->second.slices.size()) return nullptr;
-  return &found->second.slices[slice];
+const HostPicture* Dx11Host::FindPicture(u32 handle, u32 slice) {
+  const Resource* const found = resources_.Find(handle);
+  return found != nullptr && slice < found->slices.size() ? &found->slices[slice] : nullptr;
 }
 
 void Dx11Host::NoteAccess(const HostAccessBlock11& block, bool begins) {
@@ -267,10 +256,10 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
   };
   callbacks.destroyAllocation = [](HostDevice11 hd, const HostAllocationDestroy11* block) -> u32 {
     Dx11Host& host = Get(hd);
-    const auto found = host.allocations_.find(block->allocation);
-    if (found == host.allocations_.end()) return 1;
-    host.memory.Free(found->second);
-    host.allocations_.erase(found);
+    const u64* const address = host.allocations_.Find(block->allocation);
+    if (address == nullptr) return 1;
+    host.memory.Free(*address);
+    host.allocations_.Erase(block->allocation);
     return 0;
   };
   callbacks.mapGpuAddresses = [](HostDevice11 hd, const HostAddressMapping11*) -> u32 {
@@ -353,7 +342,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
   callbacks.destroyContext = [](HostDevice11 hd, const HostHandleBlock11* block) -> u32 {
     Dx11Host& host = Get(hd);
     host.memory.Free(host.contexts_[block->handle].space);
-    host.contexts_.erase(block->handle);
+    host.contexts_.Erase(block->handle);
     return 0;
   };
 

@@ -44,7 +44,8 @@ HostRectangle ToRectangle(const i32 rect[4]) {
 
 }  // namespace
 
-Dx9Host::Dx9Host(InitFunctions initFunctions, GpuVariant variant) : adapter(variant) {
+Dx9Host::Dx9Host(InitFunctions initFunctions, GpuVariant gpuVariant)
+    : variant(gpuVariant), adapter(gpuVariant) {
   current = this;
   contexts_[0] = {};
   FillCallbacks();
@@ -59,10 +60,7 @@ Dx9Host::~Dx9Host() {
 
 Dx9Host& Dx9Host::Get(HostDevice) { return *current; }
 
-bool Dx9Host::Fails() {
-  ++callCount;
-  return failCall != 0 && callCount == failCall;
-}
+bool Dx9Host::Fails() { return ++callCount == failCall; }
 
 bool Dx9Host::CreateDevice() {
   const AdapterInformationHolder holder = {{}, adapter.adapterInformation.data()};
@@ -78,11 +76,8 @@ bool Dx9Host::CreateDevice() {
 }
 
 void Dx9Host::DestroyDevice() {
-  std::vector<u32> ours;
-  for (const auto& [handle, resource] : resources_) {
-    if (resource.isOurs) ours.push_back(handle);
-  }
-  for (const u32 handle : ours) DestroyResource(handle);
+  const auto isOurs = [](const Resource& resource) { return resource.isOurs; };
+  while (const u32 handle = resources_.FindHandle(isOurs)) DestroyResource(handle);
   if (device != nullptr) library.destroyVideoDevice(device);
   device = nullptr;
   if (shell != nullptr) library.destroyDeviceShell(shell);
@@ -90,7 +85,20 @@ void Dx9Host::DestroyDevice() {
 }
 
 u32 Dx9Host::CountObjects() const {
-  return u32(resources_.size() + contexts_.size() - 1 + fences_.size()) + engineIds_;
+  return resources_.Count() + contexts_.Count() - 1 + fences_.Count() + engineIds_ + overlayCount_;
+}
+
+// Not of the destruction, which can't fail.
+u32 Dx9Host::AddOverlayCall(const OverlayCall& call) {
+  if (Fails()) return 1;
+  overlayCalls.push_back(call);
+  if (call.kind == OverlayCall::kCreate) {
+    ++nextHandle_;
+    ++overlayCount_;
+  } else if (completesFlips) {
+    ++driver.flipCounts[0];
+  }
+  return 0;
 }
 
 // --- Resources
@@ -117,16 +125,16 @@ u32 Dx9Host::CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags
     return handle;
   }
   memory.Free(resource.picture.gpuAddress);
-  resources_.erase(handle);
+  resources_.Erase(handle);
   return 0;
 }
 
 void Dx9Host::DestroyResource(u32 handle) {
-  const auto found = resources_.find(handle);
-  if (found == resources_.end()) return;
-  const Resource resource = found->second;
+  const Resource* const found = resources_.Find(handle);
+  if (found == nullptr) return;
+  const Resource resource = *found;
   if (resource.wrapper != nullptr) library.destroyResource(device, resource.wrapper);
-  resources_.erase(handle);
+  resources_.Erase(handle);
   memory.Free(resource.picture.gpuAddress);
 }
 
@@ -209,9 +217,9 @@ void Dx9Host::FillCallbacks() {
   };
   callbacks.queryResource = [](HostDevice hd, u32 handle, u32, u32 query, void* out) {
     Dx9Host& host = Get(hd);
-    const auto found = host.resources_.find(handle);
-    if (found == host.resources_.end()) return;
-    const Resource& resource = found->second;
+    const Resource* const found = host.resources_.Find(handle);
+    if (found == nullptr) return;
+    const Resource& resource = *found;
     const auto answer = [&](auto value) { std::memcpy(out, &value, sizeof(value)); };
     switch (query) {
       case kHostQueryWrapper:
@@ -288,7 +296,7 @@ void Dx9Host::FillCallbacks() {
     Dx9Host& host = Get(hd);
     if (context == 0) return 0;
     host.memory.Free(host.contexts_[context].space);
-    host.contexts_.erase(context);
+    host.contexts_.Erase(context);
     return 0;
   };
   callbacks.registerEngineId = [](HostDevice hd, const HostEngineIdRequest*,
@@ -302,11 +310,12 @@ void Dx9Host::FillCallbacks() {
   callbacks.createFence = [](HostDevice hd, u32, u32) -> u32 {
     Dx9Host& host = Get(hd);
     if (host.Fails()) return 0;
-    host.fences_[host.nextHandle_] = 0;
-    return host.nextHandle_++;
+    const u32 fence = host.nextHandle_++;
+    host.fences_[fence] = 0;
+    return fence;
   };
   callbacks.destroyFence = [](HostDevice hd, u32 fence) -> u32 {
-    Get(hd).fences_.erase(fence);
+    Get(hd).fences_.Erase(fence);
     return 0;
   };
   callbacks.signalFence = [](HostDevice hd, u32, u32, const u32* fence) -> u32 {
@@ -338,14 +347,26 @@ void Dx9Host::FillCallbacks() {
   callbacks.composeRects = [](HostDevice, const HostComposeRequest*) -> u32 { return 1; };
 
   callbacks.createOverlay = [](HostDevice hd, void* block) -> u32 {
-    if (Get(hd).Fails()) return 1;
-    static_cast<HostOverlayCreate*>(block)->overlay = Get(hd).nextHandle_++;
+    auto& create = *static_cast<HostOverlayCreate*>(block);
+    create.overlay = Get(hd).nextHandle_;
+    return Get(hd).AddOverlayCall(
+        {OverlayCall::kCreate, create.overlay, create.allocation, create.target});
+  };
+  callbacks.updateOverlay = [](HostDevice hd, void* block) -> u32 {
+    const auto& update = *static_cast<HostOverlayUpdate*>(block);
+    return Get(hd).AddOverlayCall(
+        {OverlayCall::kUpdate, update.overlay, update.allocation, update.target});
+  };
+  callbacks.flipOverlay = [](HostDevice hd, void* block) -> u32 {
+    const auto& flip = *static_cast<HostOverlayFlip*>(block);
+    return Get(hd).AddOverlayCall({OverlayCall::kFlip, flip.overlay, flip.allocation, {}});
+  };
+  callbacks.destroyOverlay = [](HostDevice hd, void* block) -> u32 {
+    Get(hd).overlayCalls.push_back(
+        {OverlayCall::kDestroy, static_cast<HostOverlayDestroy*>(block)->overlay, 0, {}});
+    --Get(hd).overlayCount_;
     return 0;
   };
-  const auto accept = [](HostDevice, void*) -> u32 { return 0; };
-  callbacks.updateOverlay = accept;
-  callbacks.flipOverlay = accept;
-  callbacks.destroyOverlay = accept;
 }
 
 }  // namespace roz

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <map>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -9,6 +9,7 @@
 #include "standin/adapter_presets.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
+#include "standin/handle_map.h"
 #include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
@@ -42,10 +43,10 @@ class Dx9Host {
   u32 CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags);
   void DestroyResource(u32 resource);
   u8* GetPixels(u32 resource);
-  const HostPicture& GetPicture(u32 resource) { return resources_.at(resource).picture; }
-  VideoResource* GetWrapper(u32 resource) { return resources_.at(resource).wrapper; }
+  const HostPicture& GetPicture(u32 resource) { return resources_[resource].picture; }
+  VideoResource* GetWrapper(u32 resource) { return resources_[resource].wrapper; }
 
-  // Resources, contexts, fences and engine ids that are alive.
+  // Resources, contexts, fences, overlays and engine ids that are alive.
   u32 CountObjects() const;
 
   struct Submission {
@@ -53,8 +54,17 @@ class Dx9Host {
     std::vector<u32> words;
   };
 
+  // What the display was told of overlays. `resource` is the surface to show.
+  struct OverlayCall {
+    enum Kind { kCreate, kUpdate, kFlip, kDestroy } kind;
+    u32 overlay = 0, resource = 0;
+    HostRect target;
+    bool operator==(const OverlayCall&) const = default;
+  };
+
   static constexpr HostDevice kDeviceHandle = 0x9000;
 
+  const GpuVariant variant;
   LibraryFunctions9 library = {};
   HostCallbacks9 callbacks = {};
   void* deviceFunctions[128] = {};
@@ -69,9 +79,12 @@ class Dx9Host {
   std::vector<Submission> submissions;
   bool keepsSubmissions = true;
 
+  std::vector<OverlayCall> overlayCalls;
+  bool completesFlips = true;  // at once; else driver.flipCounts is the test's
+
   // 1: the next call that may fail does, 2: the one after it, ... 0: none
   u32 failCall = 0;
-  u32 callCount = 0;  // of those that may fail
+  std::atomic<u32> callCount = 0;  // of those that may fail
 
  private:
   struct Resource {
@@ -88,15 +101,16 @@ class Dx9Host {
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
   bool Fails();
+  u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
   Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
   u32 GetEngineKind(u32 engineCode) const;
 
-  u32 nextHandle_ = 0x100;
-  std::map<u32, Resource> resources_;
-  std::map<u32, Context> contexts_;  // 0: the main one
-  std::map<u32, i32> fences_;        // signals not waited for
-  u32 engineIds_ = 0;
+  std::atomic<u32> nextHandle_ = 0x100;
+  HandleMap<Resource> resources_;
+  HandleMap<Context> contexts_;  // 0: the main one
+  HandleMap<i32> fences_;        // signals not waited for
+  std::atomic<u32> engineIds_ = 0, overlayCount_ = 0;
   u32 stateFlags_ = 0;
 };
 

@@ -45,9 +45,9 @@ void KernelDriver::FillTable() {
     out[1] = found != registers.end() ? found->second : 0;
     return 0;
   });
-  SetAnswer(kOpenEngineUse, [id = 0u](std::span<const u32>, std::span<u32> out) mutable -> u32 {
+  SetAnswer(kOpenEngineUse, [this](std::span<const u32>, std::span<u32> out) -> u32 {
     if (out.size() < 2) return 1;
-    out[1] = ++id;
+    out[1] = ++lastEngineUse_;
     return 0;
   });
   SetAnswer(kDisplayMode, [this](std::span<const u32> in, std::span<u32> out) -> u32 {
@@ -148,7 +148,7 @@ void KernelDriver::AddFeatureAnswers() {
 u32 KernelDriver::Call(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) {
   const std::lock_guard lock(mutex_);
   Request request = {code, std::vector<u32>((inBytes + 3) / 4)};
-  if (in != nullptr) std::memcpy(request.input.data(), in, inBytes);
+  if (in != nullptr && inBytes != 0) std::memcpy(request.input.data(), in, inBytes);
   if (code == kGeneralRequest && request.input.size() > 2) request.code = request.input[2];
   requests.push_back(request);
 
@@ -157,10 +157,10 @@ u32 KernelDriver::Call(u32 code, u32 inBytes, const void* in, u32 outBytes, void
 
   // Words of its own: the caller's blocks need not be aligned or whole.
   std::vector<u32> output((outBytes + 3) / 4);
-  if (out != nullptr) std::memcpy(output.data(), out, outBytes);
+  if (out != nullptr && outBytes != 0) std::memcpy(output.data(), out, outBytes);
   const Answer answer = found->second;  // it may change the table
   const u32 status = answer(request.input, output);
-  if (out != nullptr) std::memcpy(out, output.data(), outBytes);
+  if (out != nullptr && outBytes != 0) std::memcpy(out, output.data(), outBytes);
   return status;
 }
 

@@ -53,6 +53,7 @@ class KernelDriver {
 
   std::recursive_mutex mutex_;
   std::map<u32, Answer> answers_;
+  u32 lastEngineUse_ = 0;
 };
 
 }  // namespace roz

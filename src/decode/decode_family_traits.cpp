@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "core/adapter/platform_info.h"
+#include "core/device/device_shell.h"
+#include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {
@@ -39,6 +42,13 @@ DecodeFamilyTraits::DecodeFamilyTraits(const GpuFamilyCaps& caps) {
   bitstreamRegion = caps.bitstreamRegion;
   dpbRegion = caps.dpbRegion;
   targetRegion = caps.decodeTargetRegion;
+}
+
+EngineKind ChooseDecodeEngine(const DeviceShell& shell, u32 codec) {
+  const DecodeFamilyTraits traits(*shell.familyCaps);
+  const bool hasOwnEngine = codec == kCodecMjpeg && traits.hasMjpegEngine &&
+                            shell.platform->adapter.directDecodeSubmission != 0;
+  return hasOwnEngine ? traits.GetMjpegEngine() : traits.GetDecodeEngine();
 }
 
 }  // namespace roz

@@ -60,4 +60,7 @@ struct DecodeFamilyTraits {
   u32 bitstreamRegion = 2, dpbRegion = 2, targetRegion = 2;
 };
 
+// The engine that decodes this codec on the shell's adapter.
+EngineKind ChooseDecodeEngine(const DeviceShell& shell, u32 codec);
+
 }  // namespace roz

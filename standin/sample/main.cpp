@@ -16,13 +16,11 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad},
-    {"dispatcher", RunDispatcherRoad},
-    {"d3d9 device", RunDeviceRoad},
-    {"commands", RunCommandsRoad},
-    {"blt", RunBltRoad},
-    {"colour fill", RunColorFillRoad},
-    {"kernel launch", RunKernelLaunchRoad},
+    {"attach", RunAttachRoad},         {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
+    {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
+    {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
+    {"d3d9 decode", RunDecode9Road},   {"d3d11 decode", RunDecode11Road},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -14,6 +14,9 @@ bool RunDispatcherRoad(void* library);
 // Every GPU variant gets a Direct3D 9 device with resources of each format, and leaves nothing.
 bool RunDeviceRoad(void* library);
 
+// A Direct3D 9 host shows pictures on the display's overlay plane.
+bool RunOverlayRoad(void* library);
+
 // What a device writes for the main engine reaches the host word for word. Uses the library's code
 // that the session itself is linked with, because writers have no way in from outside.
 bool RunCommandsRoad(void* library);
@@ -29,5 +32,11 @@ bool RunColorFillRoad(void* library);
 // A compute kernel gets two pictures and its values, and the GPU time of its launch is known. With
 // the session's own copy too.
 bool RunKernelLaunchRoad(void* library);
+
+// A Direct3D 9 application decodes a few pictures, on GPUs with each form of messages.
+bool RunDecode9Road(void* library);
+
+// A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
+bool RunDecode11Road(void* library);
 
 }  // namespace roz

@@ -4,6 +4,7 @@
 
 namespace roz {
 
+// Creation, destruction and frames of decoders; the questions about them are in decoder_caps.
 void FillDecoderFunctions(const VideoFunctionTables&);
 
 }  // namespace roz

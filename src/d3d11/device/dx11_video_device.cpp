@@ -168,10 +168,6 @@ std::unique_ptr<DeviceContext> Dx11VideoDevice::CreateContext(EngineKind kind) {
   return std::unique_ptr<DeviceContext>(new (std::nothrow) Dx11DeviceContext(kind, *this));
 }
 
-void Dx11VideoDevice::AddDecoderProfile(const Guid& profile) {
-  if (profileCount < kMaxProfiles) profiles[profileCount++] = profile;
-}
-
 // --- Escapes to the kernel driver, one at a time
 
 u32 Dx11VideoDevice::SendEscapeEx(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,

@@ -58,7 +58,6 @@ class Dx11VideoDevice : public VideoDevice {
   bool hasProfiles = false;
   u32 profileCount = 0;
   Guid profiles[kMaxProfiles] = {};
-  void AddDecoderProfile(const Guid&);  // a full list stays as it is
 
   // After a while without a Blt the clocks go down.
   struct BltIdle {

@@ -55,7 +55,8 @@ HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11* i
 HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11* in,
                                      HostObject11* handle, u32) {
   if (in == nullptr || handle == nullptr) return kInvalidArgument;
-  return StoreView(DecoderOutputView{in->resource, in->arraySlice, in->profile}, handle);
+  return StoreView(DecoderOutputView{in->resource, in->arraySlice, in->accessSlice, in->profile},
+                   handle);
 }
 
 }  // namespace roz

@@ -22,7 +22,7 @@ struct ProcessorInputView : ProcessorOutputView {
 
 struct DecoderOutputView {
   Dx11Resource* resource = nullptr;
-  u32 arraySlice = 0;
+  u32 arraySlice = 0, accessSlice = 0;
   Guid profile;
 };
 

@@ -68,4 +68,11 @@ u32 MapSurfaceFormatToDxgi(ResourceFormat format) {
   return kDxgiNone;
 }
 
+u32 GetDecoderBufferType(ResourceFormat format) {
+  for (u32 type = 1; type < std::size(kDecoderBuffers); ++type) {
+    if (kDecoderBuffers[type] == format) return type;
+  }
+  return 0;
+}
+
 }  // namespace roz

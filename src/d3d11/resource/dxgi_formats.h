@@ -34,5 +34,6 @@ enum DxgiFormat : u32 {
 // type, 1 to 9.
 ResourceFormat MapDxgiFormatToSurfaceFormat(u32 dxgiFormat, u32 decoderBufferType, bool isBuffer);
 u32 MapSurfaceFormatToDxgi(ResourceFormat);
+u32 GetDecoderBufferType(ResourceFormat);  // 0: none
 
 }  // namespace roz

@@ -1,6 +1,5 @@
 #include "d3d9/decode/decode_buffer_view.h"
 
-#include "core/first_form.h"
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -16,6 +15,9 @@ const u8* DecodeBufferView::GetData() const {
   return plane != nullptr ? plane->cpuAddress : nullptr;
 }
 
-void DecodeBufferView::Release(VideoDevice*) { ROZ_FIRST_FORM(); }
+void DecodeBufferView::Release(VideoDevice* device) {
+  if (resource != nullptr) resource->Unlock(device);
+  *this = {};
+}
 
 }  // namespace roz

@@ -6,14 +6,15 @@
 
 namespace roz {
 
-// One compressed buffer of an execute call; its resource stays locked.
+// One compressed buffer of an application's call; its resource stays locked meanwhile.
 class DecodeBufferView : public RootObject {
  public:
   u32 offset = 0, size = 0, firstMacroblock = 0, macroblockCount = 0;
   VideoResource* resource = nullptr;
+
   ResourceFormat GetFormat() const;
-  const u8* GetData() const;
+  const u8* GetData() const;  // where the resource starts, not the buffer; null when not readable
   void Release(VideoDevice*);
-};  // GetData: start of the resource, without `offset`
+};
 
 }  // namespace roz

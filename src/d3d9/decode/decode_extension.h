@@ -4,6 +4,7 @@
 
 namespace roz {
 
-HResult DecodeExtensionExecute(HostDevice, const D3DDDIARG_DECODEEXTENSIONEXECUTE*);
+// Private requests of an application to its decoder, by function code.
+HResult DecodeExtensionExecute(HostDevice host, const D3DDDIARG_DECODEEXTENSIONEXECUTE* arguments);
 
 }  // namespace roz

@@ -1,19 +1,168 @@
 #include "d3d9/decode/dx9_decode_handle.h"
 
-#include "core/first_form.h"
+#include <algorithm>
+#include <iterator>
+
+#include "capability/manager/cap_event_front_end.h"
+#include "core/device/device_shell.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/make.h"
+#include "core/registry/scoped_device_guard.h"
+#include "core/registry/service_registry.h"
+#include "d3d9/decode/decode_queries.h"
+#include "d3d9/device/dx9_video_device.h"
+#include "d3d9/resource/d3d_format.h"
+#include "d3d9/video/video_guids.h"
+#include "decode/decode_records.h"
+#include "gpu/family/codec_bits.h"
+#include "gpu/family/gpu_family_caps.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "platform/host/hresults.h"
+#include "vp/picture_size.h"
 
 namespace roz {
+namespace {
 
-static constexpr HResult kNotYet = HResult(0x80004005);
-
-HResult CreateDecodeDevice(HostDevice, D3DDDIARG_CREATEDECODEDEVICE*) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+DecodeCreateRequest DescribeRequest(const D3DDDIARG_CREATEDECODEDEVICE& arguments, u32 codec) {
+  const D3DDDI_VIDEODESC& video = arguments.video;
+  const bool isTenBit = video.format == MakeFourCc("P010");
+  DecodeCreateRequest request = {
+      .width = video.width,
+      .height = video.height,
+      .format = isTenBit ? ResourceFormat::P010 : ResourceFormat::NV12,
+      .rates = {video.inputRate[0], video.inputRate[1], video.outputRate[0], video.outputRate[1]},
+      .codec = codec};
+  std::copy(std::begin(arguments.config->words), std::end(arguments.config->words),
+            request.configuration);
+  std::copy(std::begin(arguments.config->tail), std::end(arguments.config->tail), request.tail);
+  return request;
 }
 
-HResult DestroyDecodeDevice(HostDevice, void* decoder) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+bool SendsEvents(const VideoDevice& device) {
+  return device.GetSettingValue(kSetting_EnableEventDispatcher) != 0 &&
+         device.GetSettingValue(kSetting_EnableDecodeCreateDestroyEvents) != 0;
+}
+
+}  // namespace
+
+Dx9DecodeHandle::~Dx9DecodeHandle() {
+  if (stream_ != nullptr || decoder_ != nullptr) ROZ_LOG(kLogDecodeDevice);
+}
+
+// --- Notifications
+
+void Dx9DecodeHandle::AttachToEvents(VideoDevice* device) {
+  if (SendsEvents(*device)) AttachObject(this, device, kRegistryDecodeCreate);
+}
+
+void Dx9DecodeHandle::DetachFromEvents(VideoDevice* device) {
+  DetachObject(this, device, kRegistryDecodeCreate);
+}
+
+void Dx9DecodeHandle::HandleNotification(DeviceNotification& notification) {
+  if (notification.kind == kRegistryDecodeCreate && notification.target != nullptr) {
+    notification.target->SetEventState(notification);
+  }
+}
+
+// --- Life
+
+HResult Dx9DecodeHandle::Create(VideoDevice* device,
+                                const D3DDDIARG_CREATEDECODEDEVICE& arguments) {
+  if (arguments.guid == nullptr || arguments.config == nullptr) return kHrFail;
+  const u32 codec = FindDecoderCodec(*arguments.guid, VideoApi::Direct3D9);
+  const GpuFamilyCaps* const caps = device->shell->familyCaps.get();
+  const u32 width = arguments.video.width, height = arguments.video.height;
+  if (codec == 0 || caps == nullptr || width == 0 || height == 0 ||
+      !caps->IsSizeSupported(width, height, codec)) {
+    return kHrFail;
+  }
+  if ((caps->codecMask & codec) == 0 || codec == kCodecPrivateIdct) return kHrOk;
+
+  const HResult result = Open(device, DescribeRequest(arguments, codec), *arguments.guid);
+  if (result != kHrOk) {
+    Release(device);
+    return result;
+  }
+  codec_ = codec;
+  guid_ = *arguments.guid;
+  engine_ = ChooseDecodeEngine(*device->shell, codec);
+  return kHrOk;
+}
+
+HResult Dx9DecodeHandle::Open(VideoDevice* device, const DecodeCreateRequest& request,
+                              const Guid& guid) {
+  const DeviceShell& shell = *device->shell;
+  const GpuFamilyCaps& caps = *shell.familyCaps;
+  constexpr u32 kNeverRefused = 2;
+  if (!caps.GetDecoderFlag(kNeverRefused) && QueryDecodeEscapeFlag(device)) return kHrFail;
+  if (IsBeyondMpeg2Limit(caps, request.codec, request.width, request.height)) return kHrFail;
+
+  decoder_ = shell.factory->CreateKdxDecoder();
+  const bool isThreaded = device->GetSettingValue(kSetting_EnableDx9MTDecoder) != 0;
+  stream_ = CreateDecodeStream(decoder_.get(), isThreaded);
+  if (stream_ == nullptr) return kHrOutOfMemory;
+  if (stream_->Create(device) != kResultOk) return kHrFail;
+
+  const bool isLarge = !IsSmallPicture(request.width, request.height);
+  if (shell.capEvents->AddPerformanceClient(device, isLarge) != kResultOk) return kHrFail;
+  isRegistered_ = true;
+  if (stream_->Initialize(device, request) != kResultOk ||
+      (IsPrivateDecodeGuid(guid) && stream_->SetTargetReportOption(true) != kResultOk)) {
+    return kHrOutOfMemory;
+  }
+  stream_->SetTargetMarkOption(true);
+  return kHrOk;
+}
+
+void Dx9DecodeHandle::Release(VideoDevice* device) {
+  if (stream_ != nullptr) {
+    stream_->Release(device);
+    stream_->Destroy(device);
+    stream_.reset();
+  }
+  if (isRegistered_) {
+    device->shell->capEvents->RemovePerformanceClient(device);
+    device->shell->capEvents->NotifyDecodeActivity(device);
+    isRegistered_ = false;
+  }
+  decoder_.reset();
+}
+
+// --- Entries for the host
+
+HResult CreateDecodeDevice(HostDevice host, D3DDDIARG_CREATEDECODEDEVICE* arguments) {
+  if (host == 0 || arguments == nullptr) return kHrFail;
+  arguments->decoder = nullptr;
+  VideoDevice* const device = GetVideoDevice(host);
+  std::unique_ptr<Dx9DecodeHandle> handle = Make<Dx9DecodeHandle>();
+  if (device == nullptr || handle == nullptr) return kHrFail;
+
+  handle->AttachToEvents(device);
+  HResult result;
+  {
+    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    result = handle->Create(device, *arguments);
+  }
+  if (result == kHrOk) {
+    arguments->decoder = handle.release();
+  } else {
+    handle->DetachFromEvents(device);
+  }
+  return result;
+}
+
+HResult DestroyDecodeDevice(HostDevice host, void* decoder) {
+  VideoDevice* const device = host != 0 ? GetVideoDevice(host) : nullptr;
+  if (device == nullptr || decoder == nullptr) return kHrFail;
+  const std::unique_ptr<Dx9DecodeHandle> handle(static_cast<Dx9DecodeHandle*>(decoder));
+  {
+    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    handle->Release(device);
+  }
+  handle->DetachFromEvents(device);
+  return kHrOk;
 }
 
 }  // namespace roz

@@ -1,39 +1,64 @@
 #include "d3d9/overlay/overlay_entries.h"
 
-#include "core/first_form.h"
+#include "core/device/device_shell.h"
+#include "core/make.h"
+#include "d3d9/device/device_worker.h"
+#include "d3d9/device/dx9_video_device.h"
+#include "d3d9/overlay/overlay9.h"
+#include "d3d9/overlay/overlay_controller.h"
 
 namespace roz {
+namespace {
 
-static constexpr HResult kNotYet = HResult(0x80004005);
+constexpr HResult kOk = 0, kFail = HResult(0x80004005), kInvalidArgument = HResult(0x80070057),
+                  kOutOfMemory = HResult(0x8007000E);
 
-HResult CreateOverlay(HostDevice, void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+constexpr HResult ToHResult(Result result) {
+  if (result == kResultOk) return kOk;
+  return result == kResultInvalid ? kInvalidArgument : kFail;
 }
 
-HResult UpdateOverlay(HostDevice, const void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+}  // namespace
+
+HResult CreateOverlay(HostDevice host, D3DDDIARG_CREATEOVERLAY* arguments) {
+  Dx9VideoDevice* const device = host != 0 ? GetVideoDevice(host) : nullptr;
+  OverlayController* const controller =
+      device != nullptr ? device->GetOverlayController() : nullptr;
+  if (controller != nullptr && controller->overlayCount != 0) return kFail;
+  if (device == nullptr || arguments == nullptr) return kInvalidArgument;
+  arguments->overlay = nullptr;
+  if (controller == nullptr) return kFail;
+
+  std::unique_ptr<Overlay9> overlay = Make<Overlay9>(*device, *controller);
+  if (overlay == nullptr) return kOutOfMemory;
+  const Result result = overlay->Create(arguments->presentSource, arguments->info);
+  if (result != kResultOk) return ToHResult(result);
+  ++controller->overlayCount;
+  arguments->overlay = overlay.release();
+  return kOk;
 }
 
-HResult FlipOverlay(HostDevice, const void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+HResult UpdateOverlay(HostDevice host, const D3DDDIARG_UPDATEOVERLAY* arguments) {
+  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  return ToHResult(arguments->overlay->Update(arguments->info));
 }
 
-HResult GetOverlayColorControls(HostDevice, void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+HResult FlipOverlay(HostDevice host, const D3DDDIARG_FLIPOVERLAY* arguments) {
+  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  constexpr u32 kEvenField = 1, kOddField = 2;
+  return ToHResult(arguments->overlay->Flip(arguments->hostResource, arguments->subResource,
+                                            (arguments->flags & kEvenField) != 0,
+                                            (arguments->flags & kOddField) != 0));
 }
 
-HResult SetOverlayColorControls(HostDevice, const void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
-}
-
-HResult DestroyOverlay(HostDevice, const void* arguments) {
-  ROZ_FIRST_FORM();
-  return kNotYet;
+HResult DestroyOverlay(HostDevice host, const D3DDDIARG_DESTROYOVERLAY* arguments) {
+  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  Dx9VideoDevice* const device = GetVideoDevice(host);
+  if (device == nullptr) return kInvalidArgument;
+  device->shell->worker->StartJobQueue(device);
+  --device->GetOverlayController()->overlayCount;
+  const std::unique_ptr<Overlay9> overlay(arguments->overlay);
+  return ToHResult(overlay->Close());
 }
 
 }  // namespace roz

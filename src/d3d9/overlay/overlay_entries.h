@@ -4,11 +4,14 @@
 
 namespace roz {
 
-HResult CreateOverlay(HostDevice, void* arguments);
-HResult UpdateOverlay(HostDevice, const void* arguments);
-HResult FlipOverlay(HostDevice, const void* arguments);
-HResult GetOverlayColorControls(HostDevice, void* arguments);
-HResult SetOverlayColorControls(HostDevice, const void* arguments);
-HResult DestroyOverlay(HostDevice, const void* arguments);
+// Entries for the host. A device has one overlay at a time.
+HResult CreateOverlay(HostDevice, D3DDDIARG_CREATEOVERLAY*);
+HResult UpdateOverlay(HostDevice, const D3DDDIARG_UPDATEOVERLAY*);
+HResult FlipOverlay(HostDevice, const D3DDDIARG_FLIPOVERLAY*);
+HResult DestroyOverlay(HostDevice, const D3DDDIARG_DESTROYOVERLAY*);
+
+// Both do their work, yet always answer that the arguments are wrong: hosts are used to it.
+HResult GetOverlayColorControls(HostDevice, D3DDDIARG_OVERLAYCOLORCONTROLS*);
+HResult SetOverlayColorControls(HostDevice, const D3DDDIARG_OVERLAYCOLORCONTROLS*);
 
 }  // namespace roz

@@ -1,37 +1,173 @@
 #include "d3d9/services/video_service.h"
 
-#include "core/first_form.h"
+#include <new>
+
+#include "capability/manager/cap_event_front_end.h"
+#include "capability/manager/cap_manager.h"
+#include "capability/manager/external_requests.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "d3d9/device/device_worker.h"
+#include "d3d9/resource/d3d_format.h"
+#include "d3d9/resource/dx9_resource.h"
+#include "gpu/family/gpu_family_caps.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "platform/host/hresults.h"
+#include "vp/legacy/extension_operation_handler.h"
 
 namespace roz {
+namespace {
 
-HResult VideoService::Query(ServiceQuery, void* out, DeviceShell*, const void* input) {
-  ROZ_FIRST_FORM();
-  return {};
+constexpr u32 kNv12 = MakeFourCc("NV12");
+
+template <typename Value>
+HResult Answer(void* out, const Value& value) {
+  *static_cast<Value*>(out) = value;
+  return kHrOk;
 }
 
-HResult VideoService::Create(VideoDevice*, const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
-  ROZ_FIRST_FORM();
-  return {};
+// --- Feature states
+
+struct FeatureStateRequest {
+  u32 status, words4[3], flags, validFlags;
+};
+
+enum FeatureStateCommand : u32 { kAskCapManager = 0, kAskGpuFamily = 1 };
+
+constexpr u32 kNotSupported = 0x80000002;
+
+void ReportFamilyState(const GpuFamilyCaps* caps, FeatureStateRequest& request) {
+  constexpr u32 kOn = 0x3, kExtra = 0x400;
+  if (caps == nullptr || !caps->reportsFeatureState) {
+    request.flags = 0;
+    request.validFlags = 1;
+    request.status = kNotSupported;
+    return;
+  }
+  request.flags = kOn | (caps->hasExtraFeatureState ? kExtra : 0);
+  request.validFlags = 7;
+  request.status = 0;
 }
 
-HResult VideoService::Destroy(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return {};
+}  // namespace
+
+bool HasPrivateMarker(const D3DDDI_VIDEODESC& video) {
+  return (video.sampleFormat & 0xFF) == 'd';  // no published sample format
 }
 
-HResult VideoService::BeginFrame(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return {};
+std::unique_ptr<VideoResource* []> ResolveSourceSurfaces(VideoDevice* device,
+                                                         const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+  constexpr u32 kMaxCount = 1u << 20;
+  const u32 count = blt.sampleCount;
+  if (count > kMaxCount || (count != 0 && blt.samples == nullptr)) return nullptr;
+  std::unique_ptr<VideoResource*[]> surfaces(new (std::nothrow) VideoResource*[count]);
+  if (surfaces == nullptr) return nullptr;
+  for (u32 i = 0; i < count; ++i) {
+    const DxvaVideoSample& sample = blt.samples[i];
+    surfaces[i] = GetResourceFromHandles(device, sample.hostResource, sample.subResource);
+    if (surfaces[i] == nullptr) return nullptr;
+  }
+  return surfaces;
 }
 
-HResult VideoService::EndFrame(VideoDevice*) {
-  ROZ_FIRST_FORM();
-  return {};
+HResult VideoService::Query(ServiceQuery query, void* out, DeviceShell*, const void* input) {
+  const auto isVisible = [&] {
+    return HasPrivateMarker(*static_cast<const D3DDDI_VIDEODESC*>(input));
+  };
+  switch (query) {
+    case ServiceQuery::DeviceGuidCount:
+      return Answer(out, u32(isVisible()));
+    case ServiceQuery::DeviceGuids:
+      return isVisible() ? Answer(out, guid_) : kHrOk;
+    case ServiceQuery::RenderTargetFormatCount:
+    case ServiceQuery::SubStreamFormatCount:
+      return Answer(out, u32(1));
+    case ServiceQuery::RenderTargetFormats:
+    case ServiceQuery::SubStreamFormats:
+      return Answer(out, kNv12);
+    case ServiceQuery::ProcessorCaps:
+      return Answer(out,
+                    DxvaProcessorCaps{.inputPool = 3, .pastSamples = 10, .outputFormat = kNv12});
+    case ServiceQuery::ProcAmpRange:
+      return Answer(out, DxvaValueRange{});
+    case ServiceQuery::FilterPropertyRange:
+      break;
+  }
+  return kHrInvalidArgument;
 }
 
-HResult VideoService::SetRenderTarget(VideoDevice*, const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET*) {
-  ROZ_FIRST_FORM();
-  return {};
+HResult FeatureCallbackService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT* blt) {
+  const Result result = HandleFeatureCallbackRequest(GetRequestBlock<void>(*blt), device, 0);
+  return result == kResultOk ? kHrOk : kHrFail;
+}
+
+// --- Feature states
+
+HResult FeatureStateService::Query(ServiceQuery query, void* out, DeviceShell* shell,
+                                   const void* input) {
+  if (query == ServiceQuery::ProcAmpRange) return kHrInvalidArgument;
+  return VideoService::Query(query, out, shell, input);
+}
+
+HResult FeatureStateService::BeginFrame(VideoDevice* device) {
+  device->shell->worker->RunPendingJobs(device);
+  device->shell->capEvents->PauseEvents();
+  return kHrOk;
+}
+
+HResult FeatureStateService::EndFrame(VideoDevice* device) {
+  device->shell->worker->StartJobQueue(device);
+  device->shell->capEvents->ResumeEvents();
+  return kHrOk;
+}
+
+HResult FeatureStateService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT* blt) {
+  auto* const request = GetRequestBlock<FeatureStateRequest>(*blt);
+  if (request == nullptr) return kHrOk;
+  switch (blt->streamingFlags) {
+    case kAskCapManager: {
+      CapManager* const manager = device->GetCapManager();
+      request->status =
+          manager != nullptr ? manager->HandleFeatureStateRequest(&request->flags) : kNotSupported;
+      return kHrOk;
+    }
+    case kAskGpuFamily:
+      ReportFamilyState(device->shell->familyCaps.get(), *request);
+      return kHrOk;
+    default:
+      return kHrFail;
+  }
+}
+
+// --- Video operations
+
+VideoOperationService::VideoOperationService(const Guid& guid) : VideoService(guid) {}
+VideoOperationService::~VideoOperationService() = default;
+
+HResult VideoOperationService::Create(VideoDevice* device,
+                                      const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
+  if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
+  handler_ = device->shell->factory->CreateExtensionOperationHandler();
+  return handler_ != nullptr ? kHrOk : kHrInvalidArgument;
+}
+
+HResult VideoOperationService::Destroy(VideoDevice* device) {
+  if (handler_ != nullptr) handler_->ReleaseResources(device);
+  handler_.reset();
+  return kHrOk;
+}
+
+HResult VideoOperationService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT* blt) {
+  if (handler_ == nullptr) return kHrOutOfMemory;
+  device->shell->worker->RunPendingJobs(device);
+  const auto surfaces = ResolveSourceSurfaces(device, *blt);
+  const bool isDone = surfaces != nullptr &&
+                      handler_->Execute(device, blt->streamingFlags, blt->sampleCount,
+                                        surfaces.get(), GetRequestBlock<u32>(*blt)) == kResultOk;
+  device->shell->worker->StartJobQueue(device);
+  return isDone ? kHrOk : kHrOutOfMemory;
 }
 
 }  // namespace roz

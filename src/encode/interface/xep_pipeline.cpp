@@ -55,7 +55,7 @@ Result XepSessionHandle::Start(VideoDevice* device) {
   XepCodecSession& session = GetSession();
   Result result = Build(device);
   if (result == kResultOk) {
-    session.CloseConfiguration(*generation_);
+    session.CloseConfiguration();
     Link();
     submitter_->SetFlagEntry(session.ReadProperty(0, codec_.controlWord) != 0);
     result = Send(device, session, RequestKind::StartStream);

@@ -31,4 +31,9 @@ enum CodecBit : u32 {
   kChannelShaderTest = 0x800000
 };
 
+// Whose applications may ask what became of their pictures.
+inline constexpr u32 kCodecsWithStatus =
+    kCodecH264 | kCodecVc1 | kCodecMpeg4Private | kCodecH264Mvc | kCodecH264Stereo | kCodecMpeg4 |
+    kCodecHevc | kCodecHevcMain10 | kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
+
 }  // namespace roz

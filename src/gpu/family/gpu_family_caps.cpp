@@ -19,8 +19,10 @@ constexpr u32 kH264Codecs = kCodecH264 | kCodecNewerH264 | kCodecH264Mvc | kCode
 constexpr u32 kHevcCodecs = kCodecHevc | kCodecHevcMain10;
 constexpr u32 kVp9Codecs = kCodecVp9 | kCodecVp9TenBit;
 constexpr u32 kScaledCodecs = kH264Codecs | kHevcCodecs;
+constexpr u32 kIdctCodecs = kCodecMpeg2Idct | kCodecPrivateIdct | kCodecVc1Idct;
 
 PictureSize GetLargestPicture(const DecodeSizes& sizes, u32 codec) {
+  if ((codec & kIdctCodecs) != 0) return {1920, 1152};  // the decoder's work surfaces end there
   if ((codec & kH264Codecs) != 0) return sizes.h264;
   if ((codec & (kCodecMjpeg | kCodecMjpegEngine)) != 0) return sizes.mjpeg;
   if ((codec & kHevcCodecs) != 0) return sizes.hevc;
@@ -132,7 +134,6 @@ struct BufferRow {
   u32 bytes;  // of one, for sizes that depend on the picture
 };
 
-constexpr u32 kIdctCodecs = kCodecMpeg2Idct | kCodecPrivateIdct | kCodecVc1Idct;
 constexpr u32 kRowBytes = (1920 + 15) / 16;  // macroblocks of a row, for codecs up to that width
 constexpr u32 kHevcContextBytes = 0x6C0000;
 

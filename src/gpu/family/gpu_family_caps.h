@@ -51,6 +51,7 @@ class GpuFamilyCaps : public RootObject {
   bool mpeg2SdOnly = false, invertBitstreamEndian = false, adtEnabled = true,
        arrayOfTextures = false, mjpegDecodeMode = false;
   bool sizeCheckDisabled = false, boundByFrameBufferSize = false;
+  bool reportsFeatureState = false, hasExtraFeatureState = false;  // of no GPU so far
 
   // Where buffers lie; the codes are the decoder's. A to D: message, status, context, co-located.
   u32 bitstreamRegion = 2, dpbRegion = 2, decodeTargetRegion = 2, auxRegionA = 2, auxRegionB = 2,

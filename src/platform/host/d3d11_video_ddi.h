@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/guid.h"
+#include "platform/host/d3d9_ddi.h"
 #include "platform/types.h"
 
 // Arguments of the published Direct3D 11 video device interface. Structures and lists always come
@@ -97,6 +98,96 @@ struct BltStream11 {
 };
 static_assert(sizeof(BltStream11) == 44);
 
+// --- Decoders
+
+struct DecoderDescription11 {
+  Guid profile;
+  u32 width, height, dxgiFormat;
+};
+struct DecoderCreate11 {
+  DecoderDescription11 description;
+  DxvaDecodeConfig config;  // the same in both interfaces
+};
+struct DecoderBufferInfo11 {
+  u32 type, bytes, usage;
+};
+static_assert(sizeof(DecoderDescription11) == 28 && sizeof(DecoderCreate11) == 128);
+
+struct HistogramBuffer11 {
+  u32 offset;
+  Dx11Resource* buffer;
+};
+struct DecoderBeginFrame11 {
+  HostObject11* view;
+  u32 words4[2];
+  HistogramBuffer11 histograms[4];  // only in the later form of the call
+};
+
+struct DecoderBuffer11 {
+  Dx11Resource* resource;
+  u32 type, subResource, dataOffset, dataSize, firstMacroblock, macroblockCount, words28[10];
+};
+struct LaterDecoderBuffer11 {
+  Dx11Resource* resource;
+  u32 type, dataOffset, dataSize, words16[4];
+};
+struct LastDecoderBuffer11 {
+  LaterDecoderBuffer11 buffer;
+  u32 words32[2];
+};
+static_assert(sizeof(DecoderBuffer11) == 68 && sizeof(LaterDecoderBuffer11) == 32 &&
+              sizeof(LastDecoderBuffer11) == 40);
+
+struct DecoderExtension11 {
+  u32 function;
+  void* in;
+  u32 inBytes;
+  void* out;
+  u32 outBytes;
+  u32 resourceCount;
+  Dx11Resource* const* resources;
+};
+static_assert(sizeof(DecoderExtension11) == 28);
+
+// What GetVideoCapabilities answers, by its type.
+enum VideoCapability11 : u32 {
+  kCapabilityDecoderConversion = 2,
+  kCapabilityDecoderRecommendation = 3,
+  kCapabilityDecoderOptions = 4,
+  kCapabilityDecoderFormat = 5,
+  kCapabilityDecoderHistogram = 6
+};
+struct DecoderConversion11 {
+  const DecoderDescription11* input;
+  u32 inputColorSpace, words8[2];
+  const DecoderDescription11* output;
+  u32 outputColorSpace;
+  u32 isSupported, isRealTime;  // out
+};
+struct DecoderRecommendation11 {
+  const DecoderDescription11* input;
+  u32 inputColorSpace, words8[2];
+  DecoderDescription11* output;  // out, but for its profile
+  u32 outputColorSpace;          // out
+};
+struct DecoderOptions11 {
+  Guid profile;
+  u32 width, height, words24[4];
+  u32 bits;  // out
+};
+struct DecoderFormat11 {
+  Guid profile;
+  u32 dxgiFormat;
+  u32 isSupported;  // out
+};
+struct DecoderHistogram11 {
+  DecoderDescription11 description;
+  u32 components, binCount, counterBits;  // out
+};
+static_assert(sizeof(DecoderConversion11) == 32 && sizeof(DecoderRecommendation11) == 24 &&
+              sizeof(DecoderOptions11) == 44 && sizeof(DecoderFormat11) == 24 &&
+              sizeof(DecoderHistogram11) == 40);
+
 // --- Views
 
 struct InputViewCreate11 {
@@ -112,7 +203,8 @@ struct OutputViewCreate11 {
 struct DecoderViewCreate11 {
   Dx11Resource* resource;
   Guid profile;
-  u32 dimension, arraySlice, word28;
+  u32 dimension, arraySlice;
+  u32 accessSlice;  // the host's number for the slice in notices of access
 };
 
 }  // namespace roz

@@ -7,6 +7,7 @@
 namespace roz {
 
 class DeviceShell;
+class Overlay9;
 class VideoDevice;
 class VideoResource;
 
@@ -277,7 +278,7 @@ struct HostRequestStatus {
 };
 
 struct VideoCapsRequest {
-  u32 type;
+  u32 type;  // VideoCapsType
   const void* in;
   void* out;
   u32 outBytes;
@@ -315,12 +316,68 @@ struct LibraryFunctions9 {
 };
 static_assert(sizeof(LibraryFunctions9) == 112);
 
-// --- Entries that the library writes into the host's device-function table
+// --- What an application may ask about decoders and processors
+
+enum VideoCapsType : u32 {
+  kCapsOverlay = 2,
+  kCapsDecoderCount = 14,
+  kCapsDecoders = 15,
+  kCapsDecoderFormatCount = 16,  // this and the next take a GUID
+  kCapsDecoderFormats = 17,
+  kCapsDecoderBufferCount = 18,  // from here DxvaDecodeInput
+  kCapsDecoderBuffers = 19,
+  kCapsDecoderConfigCount = 20,
+  kCapsDecoderConfigs = 21,
+  kCapsProcessorCount = 22,  // this and the next take a D3DDDI_VIDEODESC
+  kCapsProcessors = 23,
+  kCapsProcessorTargetFormatCount = 24,  // from here DxvaProcessorInput
+  kCapsProcessorTargetFormats = 25,
+  kCapsProcessorSubStreamFormatCount = 26,
+  kCapsProcessorSubStreamFormats = 27,
+  kCapsProcessorCaps = 28,
+  kCapsProcAmpRange = 29,
+  kCapsFilterRange = 30,
+  kCapsExtensionCount = 31,
+  kCapsExtensions = 32
+};
 
 struct D3DDDI_VIDEODESC {
   u32 width, height, sampleFormat, format, inputRate[2], outputRate[2], words32[2];
 };
 static_assert(sizeof(D3DDDI_VIDEODESC) == 40);
+
+struct DxvaDecodeInput {
+  const Guid* guid;
+  D3DDDI_VIDEODESC video;
+};
+
+struct DxvaDecodeBuffer {
+  u32 format, width, height, pool;
+};
+
+struct DxvaProcessorInput {
+  const Guid* guid;
+  D3DDDI_VIDEODESC video;
+  u32 targetFormat;
+  u32 subStreamCount;  // or the control whose range is asked for
+};
+
+struct DxvaProcessorCaps {
+  u32 inputPool, futureSamples, pastSamples, outputFormat;
+  u32 deinterlaceTechnology, procAmpControls, operations, noiseTechnology, detailTechnology;
+};
+
+struct DxvaValueRange {
+  i32 minimum, maximum, defaultValue, step;  // in 1/65,536
+};
+
+struct HostOverlayCaps {
+  u32 word0, words4[5], maxBandwidth, word28;
+};
+static_assert(sizeof(DxvaDecodeInput) == 44 && sizeof(DxvaProcessorInput) == 52 &&
+              sizeof(DxvaProcessorCaps) == 36 && sizeof(HostOverlayCaps) == 32);
+
+// --- Entries that the library writes into the host's device-function table
 
 struct DxvaDecodeConfig {
   Guid guids[3];
@@ -391,8 +448,8 @@ struct DxvaVideoSample {
   i64 start, end;
   u32 format, flags, hostResource, subResource;
   i32 source[4], destination[4];
-  u8 palette[16][4];
-  f32 planarAlpha;
+  u8 palette[16][4];  // Cr, Cb, Y, alpha
+  i32 planarAlpha;    // fixed point
   u32 word132;
 };
 static_assert(sizeof(DxvaVideoSample) == 136);
@@ -402,7 +459,7 @@ struct D3DDDIARG_VIDEOPROCESSBLT {
   void* processor;
   i32 target[4], constriction[2];
   u32 streamingFlags;
-  u16 background[4];
+  u16 background[4];  // Cr, Cb, Y, alpha
   u32 format, flags;
   i32 procAmp[4], alpha;  // fixed point
   i32 filters[12];
@@ -410,5 +467,42 @@ struct D3DDDIARG_VIDEOPROCESSBLT {
   u32 sampleCount;
 };
 static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLT) == 132);
+
+struct D3DDDI_OVERLAYINFO {
+  u32 hostResource, subResource;
+  HostRect target, source;
+  u32 targetKeyLow, targetKeyHigh, sourceKeyLow, sourceKeyHigh;
+  u32 flags, word60;  // 1, 2 target key; 4, 8 source key
+};
+
+struct D3DDDIARG_CREATEOVERLAY {
+  u32 presentSource;
+  D3DDDI_OVERLAYINFO info;
+  Overlay9* overlay;  // out
+};
+static_assert(sizeof(D3DDDIARG_CREATEOVERLAY) == 72);
+
+struct D3DDDIARG_UPDATEOVERLAY {
+  Overlay9* overlay;
+  D3DDDI_OVERLAYINFO info;
+};
+
+struct D3DDDIARG_FLIPOVERLAY {
+  Overlay9* overlay;
+  u32 hostResource, subResource;
+  u32 flags;  // 1 even field, 2 odd field
+};
+
+struct D3DDDIARG_DESTROYOVERLAY {
+  Overlay9* overlay;
+};
+
+struct D3DDDIARG_OVERLAYCOLORCONTROLS {  // get and set
+  Overlay9* overlay;
+  u32 hostResource;
+  i32 brightness, contrast, hue, saturation, sharpness, gamma, colorEnable;
+  u32 flags;  // 1 brightness, 2 contrast, 4 hue, 8 saturation, 0x20 gamma
+};
+static_assert(sizeof(D3DDDIARG_OVERLAYCOLORCONTROLS) == 40);
 
 }  // namespace roz

@@ -10,13 +10,13 @@
 namespace roz {
 
 // A value in a record, as tables of published layouts give it.
-struct RecordField {
+struct PictureField {
   u32 offset, bytes;
   u64 value;
 };
 
-inline void SetFields(std::vector<u8>& record, const std::vector<RecordField>& fields) {
-  for (const RecordField& field : fields) {
+inline void SetFields(std::vector<u8>& record, const std::vector<PictureField>& fields) {
+  for (const PictureField& field : fields) {
     std::memcpy(&record[field.offset], &field.value, field.bytes);
   }
 }
@@ -24,12 +24,11 @@ inline void SetFields(std::vector<u8>& record, const std::vector<RecordField>& f
 // What an application's parameters become in the decoder block's.
 struct PictureCase {
   const char* name;
-  std::vector<RecordField> parameters, block;
+  std::vector<PictureField> parameters, block;
 };
 
 // The codec's own part of the last decode message.
-inline std::vector<u8> GetParameterBlock(DecodeSession& session, KdxSectionType section,
-                                         u32 bytes) {
+inline std::vector<u8> GetCodecBlock(DecodeSession& session, KdxSectionType section, u32 bytes) {
   constexpr u32 kFlatOffset = 224;
   u8* const message = session.block.message.data();
   const u8* const block = session.traits.usesSectionedMessages ? FindKdxSection(message, section)

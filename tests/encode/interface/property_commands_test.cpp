@@ -361,12 +361,18 @@ TEST(PropertyCommandsTest, PresetsAndVuiOnlyBeforeTheStart) {
 }
 
 TEST(PropertyCommandsTest, TheInterfacesDisagreeOnTheOrderOfTheDeviceValue) {
-  u32 hevc[2] = {}, h264[2] = {};
-  ASSERT_EQ(Encoder(kHevc).Run(19, {Encoder::At(hevc)}), kEncodeOk);
-  ASSERT_EQ(Encoder(kH264).Run(17, {Encoder::At(h264)}), kEncodeOk);
-  EXPECT_NE(hevc[0], hevc[1]);
-  EXPECT_EQ(hevc[0], h264[1]);
-  EXPECT_EQ(hevc[1], h264[0]);
+  struct Case {
+    u32 type, command, first, second;
+  };
+  for (const auto& [type, command, first, second] : {Case{kHevc, 19, 7, 8}, {kH264, 17, 8, 7}}) {
+    Encoder encoder(type);
+    encoder.contexts[0]->engineInfo[0] = 7;
+    encoder.contexts[0]->engineInfo[1] = 8;
+    u32 values[2] = {};
+    ASSERT_EQ(encoder.Run(command, {Encoder::At(values)}), kEncodeOk);
+    EXPECT_EQ(values[0], first);
+    EXPECT_EQ(values[1], second);
+  }
 }
 
 TEST(PropertyCommandsTest, TheThirdTypeDescribesItsOutput) {

@@ -16,8 +16,6 @@ u32 GetCodingType(u32 typeRequest) {
   return typeRequest == kRequestType4 ? 2 : 1;
 }
 
-bool IsIrap(HevcNalKind kind) { return kind <= HevcNalKind::Cra; }
-
 }  // namespace
 
 Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layersInUse) {
@@ -112,8 +110,9 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   slots_[plan.slot].poc = pocBase_ + GetPosition().pocOffset;
   if (slice.codingType != 0) FindReference(request, plan);
   Keep(plan);
-  DropUnreachable(slots_[plan.slot].poc);
-  DescribeReferences(request, plan);
+  slice.set = request.useLongTerm || isIrap ? kNone : ChooseSet();
+  DropUnreachable(slice.set, slots_[plan.slot].poc);
+  DescribeReferences(plan);
   plan.refresh = ComputeIntraRefreshWindow(refresh_, settings_.width, 64, settings_.deblocks);
   Advance(plan, request.timestamp);
   return kResultOk;
@@ -183,39 +182,35 @@ void HevcPictureOrder::Keep(HevcPicturePlan& plan) {
   slots_[plan.slot].isInUse = true;
 }
 
-// A decoder drops the pictures that a reference set doesn't name.
-void HevcPictureOrder::DropUnreachable(u32 poc) {
-  const i32 index = GetPosition().set;
-  for (u32 i = 0; i < position_; ++i) {
-    i32& slot = positionSlots_[i];
+// Of the sets in the SPS, that with the pictures which the next ones need and which are there.
+i32 HevcPictureOrder::ChooseSet() const {
+  const HevcPosition& position = GetPosition();
+  if (positionSlots_[position.reference] == kNone) return kNone;
+  return positionSlots_[0] != kNone ? position.set : position.alternativeSet;
+}
+
+// A decoder drops the pictures that a slice's set doesn't name.
+void HevcPictureOrder::DropUnreachable(i32 setIndex, u32 poc) {
+  const HevcReferenceSet set = setIndex >= 0 ? GetStructure().sets[setIndex] : HevcReferenceSet();
+  for (i32& slot : std::span(positionSlots_, position_)) {
     if (slot == kNone) continue;
     bool isNamed = false;
     u32 namedPoc = poc;
-    if (index >= 0) {
-      const HevcReferenceSet& set = GetStructure().sets[index];
-      for (const auto& entry : std::span(set.entries, set.count)) {
-        namedPoc -= entry.distance;
-        isNamed = isNamed || slots_[slot].poc == namedPoc;
-      }
+    for (const auto& entry : std::span(set.entries, set.count)) {
+      namedPoc -= entry.distance;
+      isNamed = isNamed || slots_[slot].poc == namedPoc;
     }
     if (!isNamed) Free(slot);
   }
 }
 
-void HevcPictureOrder::DescribeReferences(const HevcPictureControlBlock& request,
-                                          HevcPicturePlan& plan) const {
+void HevcPictureOrder::DescribeReferences(HevcPicturePlan& plan) const {
   const HevcReferenceStructure& structure = GetStructure();
-  const HevcPosition& position = GetPosition();
   HevcSliceParameters& slice = plan.slice;
   const u32 lsbMask = (1u << structure.pocLsbBits) - 1, poc = slots_[plan.slot].poc;
   slice.pocLsb = poc & lsbMask;
   slice.pocLsbBits = structure.pocLsbBits;
   slice.setCount = u32(structure.sets.size());
-  if (request.useLongTerm || IsIrap(slice.nalKind)) {
-    slice.set = kNone;
-  } else {
-    slice.set = positionSlots_[0] != kNone ? position.set : position.alternativeSet;
-  }
 
   // Long-term pictures from the newest to the oldest; of those of one age, the highest index first.
   slice.hasLongTerm = settings_.longTermCount != 0;

@@ -66,8 +66,9 @@ class HevcPictureOrder {
   i32 FindLongTerm(u32 allowedMask) const;  // an index
   void FindReference(const HevcPictureControlBlock& request, HevcPicturePlan& plan) const;
   void Keep(HevcPicturePlan& plan);
-  void DropUnreachable(u32 poc);
-  void DescribeReferences(const HevcPictureControlBlock& request, HevcPicturePlan& plan) const;
+  i32 ChooseSet() const;
+  void DropUnreachable(i32 setIndex, u32 poc);
+  void DescribeReferences(HevcPicturePlan& plan) const;
   void Advance(const HevcPicturePlan& plan, u32 time);
 
   Settings settings_;

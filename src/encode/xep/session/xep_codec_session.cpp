@@ -4,15 +4,18 @@
 #include "encode/pipeline/picture_request.h"
 
 namespace roz {
-
 namespace {
 
-// Bits of packagesKnown, as far as they concern both codecs.
-enum SessionPackage : u32 { kDetailsKnown = 0x10, kPresetKnown = 0x40 };
+// The later stages start with these, and need only changes.
+constexpr u32 kBlocksOfHeaderParameters = 0x7FF;
 
-constexpr u32 kBlocksOfHeaderParameters = 0x7FF;  // the later stages have them from the start
+constexpr u32 kBlocksOfRequests = (kBlocksOfHeaderParameters & ~kBlockSequence) | kBlockAuxiliary;
 
 }  // namespace
+
+XepCodecSession::XepCodecSession(const PropertyTable& table) : XepSession(table) {
+  packagesKnown = kEncodeConfig;
+}
 
 void XepCodecSession::ReleasePropertyTable(VideoDevice* device) {
   inputs_.ReleaseAll(device);
@@ -21,14 +24,8 @@ void XepCodecSession::ReleasePropertyTable(VideoDevice* device) {
 
 void XepCodecSession::SetPreset(u32 preset) {
   preset_ = preset;
-  packagesKnown |= kDetailsKnown;
-  packagesKnown &= ~kPresetKnown;
-}
-
-void XepCodecSession::CloseConfiguration(XepGenerationFactory& generation) {
-  if (!configurationOpen) ROZ_LOG(kLogXepEncode);
-  generation_ = &generation;
-  configurationOpen = false;
+  packagesKnown |= kEncodeConfig;
+  packagesKnown &= ~kPreset;
 }
 
 void XepCodecSession::SetNext(EncodeStage* next) {
@@ -36,13 +33,43 @@ void XepCodecSession::SetNext(EncodeStage* next) {
   blocksKnown |= kBlocksOfHeaderParameters;
 }
 
+// Whatever a later stage refuses never reaches the firmware, and must come again.
+Result XepCodecSession::Process(VideoDevice* device, PictureRequest* request) {
+  if (configurationOpen) ROZ_LOG(kLogXepEncode);
+
+  // Either the encode configuration holds or a preset.
+  u32 told = packagesKnown;
+  if (!(told & kEncodeConfig)) told |= kPreset;
+  for (const Topic topic : {kPictureSize, kControlWord, kLayers, kSlices, kCodingTools, kLoopFilter,
+                            kEncodeConfig, kPreset}) {
+    if (told & topic) continue;
+    const Result result = WriteTopic(topic, *request->packages);
+    if (result != kResultOk) return result;
+    told |= topic;
+  }
+
+  u32 blocks = kBlocksOfRequests & ~blocksKnown;
+  if (request->kind == RequestKind::Picture) blocks |= kBlockPictureControl & ~blocksKnown;
+  request->blocks = blocks;
+  Result result = FillBlocks(*request);
+  if (result == kResultOk) result = EncodeStage::Process(device, request);
+  if (result == kResultOk) {
+    packagesKnown = told;
+    blocksKnown |= blocks;
+  }
+  return result;
+}
+
 void XepCodecSession::Release(VideoDevice* device) {
   EncodeStage::Release(device);
-  generation_ = nullptr;
   configurationOpen = true;
-  packagesKnown = kDetailsKnown;
+  packagesKnown = kEncodeConfig;
   blocksKnown = 0;
-  blocksCached &= ~kBlockPictureControl;  // it names an entry that went back
+}
+
+bool XepCodecSession::TakeInputPicture(VideoResource* picture, EncodeResourceEntry** entry) {
+  *entry = picture != nullptr ? inputs_.Get(picture) : nullptr;
+  return *entry != nullptr || picture == nullptr;
 }
 
 }  // namespace roz

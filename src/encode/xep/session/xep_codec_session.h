@@ -12,7 +12,7 @@ namespace roz {
 // request what has changed since the one before.
 class XepCodecSession : public XepSession, public EncodeStage {
  public:
-  using XepSession::XepSession;
+  explicit XepCodecSession(const PropertyTable& table);
 
   void ReleasePropertyTable(VideoDevice* device) override;
 
@@ -25,11 +25,30 @@ class XepCodecSession : public XepSession, public EncodeStage {
   virtual bool SetVuiPart(u32 kind, const void* data) = 0;
 
   // From CloseConfiguration to Release the session runs, and static properties stay as they are.
-  void CloseConfiguration(XepGenerationFactory& generation);
+  void CloseConfiguration() { configurationOpen = false; }
   void SetNext(EncodeStage* next) override;
+  Result Process(VideoDevice* device, PictureRequest* request) override;
   void Release(VideoDevice* device) override;
 
  protected:
+  // Bits of packagesKnown.
+  enum Topic : u32 {
+    kPictureSize = 0x1,
+    kLayers = 0x2,
+    kSlices = 0x4,
+    kCodingTools = 0x8,
+    kEncodeConfig = 0x10,
+    kLoopFilter = 0x20,
+    kPreset = 0x40,
+    kControlWord = 0x200
+  };
+
+  virtual Result WriteTopic(Topic topic, XepFirmwareInterface& packages) = 0;
+  virtual Result FillBlocks(PictureRequest& request) = 0;  // those whose bits are set
+
+  // False: out of memory.
+  bool TakeInputPicture(VideoResource* picture, EncodeResourceEntry** entry);
+
   // A part begins with whether it is there; the data is all that follows.
   template <typename Part>
   static bool SetPart(Part& part, const void* data) {
@@ -39,8 +58,9 @@ class XepCodecSession : public XepSession, public EncodeStage {
   }
 
   u32 preset_ = 1;
+
+ private:
   EncodeResourceList inputs_;
-  XepGenerationFactory* generation_ = nullptr;
 };
 
 }  // namespace roz

@@ -16,10 +16,14 @@ class XepH264Session : public XepCodecSession {
   void ProcessPicture(H264HeaderParameters* parameters);
 
   bool SetVuiPart(u32 kind, const void* data) override;
-  Result Process(VideoDevice* device, PictureRequest* request) override;
 
  private:
-  H264SequenceBlock sequence_;
+  Result WriteTopic(Topic topic, XepFirmwareInterface& packages) override;
+  Result FillBlocks(PictureRequest& request) override;
+  H264EncodeConfigRecord ReadEncodeConfig();
+
+  bool modeFlag_ = false;
+  H264SequenceBlock vui_;  // only these parts of it
 };
 
 }  // namespace roz

@@ -15,12 +15,15 @@ class XepHevcSession : public XepCodecSession {
   void ProcessPicture(HevcHeaderParameters* parameters);
 
   bool SetVuiPart(u32 kind, const void* data) override;
-  Result Process(VideoDevice* device, PictureRequest* request) override;
 
   HevcHdrMetadataBlock hdrMetadata;  // goes out with every request
 
  private:
-  HevcSequenceBlock sequence_;
+  Result WriteTopic(Topic topic, XepFirmwareInterface& packages) override;
+  Result FillBlocks(PictureRequest& request) override;
+  HevcRateControlConfig ReadEncodeConfig();
+
+  HevcSequenceBlock vui_;  // only these parts of it
 };
 
 }  // namespace roz

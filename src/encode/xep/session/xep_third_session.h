@@ -33,6 +33,10 @@ class XepThirdSession : public XepSession {
   // It runs, and static properties stay as they are, until Release.
   void CloseConfiguration() { configurationOpen = false; }
   void Release();
+
+ private:
+  XepThirdSessionInitRecord ReadSessionInit();
+  XepThirdConfigRecord ReadEncodeConfig();
 };
 
 }  // namespace roz

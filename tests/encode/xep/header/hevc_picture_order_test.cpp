@@ -64,7 +64,11 @@ class Stream {
     i64 poc = poc_;
     if (slice.set >= 0) {
       const HevcReferenceSet& set = structure_.sets[slice.set];
-      for (u32 i = 0; i < set.count; ++i) named.push_back(poc -= set.entries[i].distance);
+      for (u32 i = 0; i < set.count; ++i) {
+        named.push_back(poc -= set.entries[i].distance);
+        const bool isThere = std::ranges::find(decoded_, poc) != std::end(decoded_);
+        EXPECT_TRUE(isThere || !set.entries[i].isUsed) << poc_ << " names " << poc;
+      }
     }
     i64 cycle = poc_ & ~Mask();
     for (u32 i = 0; i < slice.longTermCount; ++i) {
@@ -190,6 +194,22 @@ TEST(HevcPictureOrder, MayKeepLongTermPicturesThatAreNotUsed) {
   EXPECT_EQ(stream.plan.slice.longTermCount, 2u);
   EXPECT_EQ(stream.Run(1), "tsa7<6 ");
   EXPECT_EQ(stream.Add({.longTermMask = 0b11, .useLongTerm = true}), "TRAIL8<2");
+}
+
+// Wherever in the pattern long-term pictures take over, the next pictures find their references.
+TEST(HevcPictureOrder, GoesOnAfterLongTermReferences) {
+  for (u32 layers = 1; layers <= 4; ++layers) {
+    HevcSequenceBlock sequence = Layers(layers);
+    sequence.longTermRefCount = 1;
+    for (u32 count = 0; count < 9; ++count) {
+      Stream stream(sequence);
+      stream.Add({.markLongTerm = true});
+      stream.Run(count);
+      stream.Add({.longTermMask = 1, .useLongTerm = true});
+      EXPECT_EQ(stream.plan.usedLongTermIndex, 0);
+      stream.Run(12);
+    }
+  }
 }
 
 TEST(HevcPictureOrder, RefusesWhatItHasNoRoomFor) {

@@ -1,0 +1,106 @@
+#include "standin/dx9_player.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/device/device_shell.h"
+#include "decode/decode_family_traits.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 FourCc(const char (&code)[5]) {
+  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
+}
+
+constexpr u32 kNv12 = FourCc("NV12");
+constexpr u32 kFirstBufferFormat = 149;  // and the buffer's type gives its format
+
+}  // namespace
+
+Dx9Player::Dx9Player(Dx9Host& host) : block(host.memory, host.variant), host_(host) {
+  const DecodeFamilyTraits traits(*host.shell->familyCaps);
+  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+}
+
+HResult Dx9Player::CreateDecoder(const Guid& guid, u32 width, u32 height) {
+  const DxvaDecodeConfig config = {};
+  D3DDDIARG_CREATEDECODEDEVICE create = {
+      .guid = &guid, .video = {width, height, 3, kNv12, {30, 1}, {30, 1}}, .config = &config};
+  const HResult result = host_.Call(69, &create);
+  decoder = create.decoder;
+  return result;
+}
+
+void Dx9Player::DestroyDecoder() {
+  if (decoder != nullptr) host_.Call(70, decoder);
+  decoder = nullptr;
+}
+
+bool Dx9Player::Open() {
+  if (CreateDecoder(kH264, kWidth, kHeight) != 0 || decoder == nullptr) {
+    return false;
+  }
+  target = host_.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
+  DxvaDecodeInput input = {&kH264, {kWidth, kHeight, 3, kNv12}};
+  u32 count = 0;
+  VideoCapsRequest request = {kCapsDecoderBufferCount, &input, &count, sizeof(count)};
+  host_.library.queryShellVideoCaps(host_.shell, &request);
+  std::vector<DxvaDecodeBuffer> wanted(count);
+  request = {kCapsDecoderBuffers, &input, wanted.data(), u32(sizeof(DxvaDecodeBuffer) * count)};
+  host_.library.queryShellVideoCaps(host_.shell, &request);
+  for (const DxvaDecodeBuffer& buffer : wanted) {
+    const u32 resource =
+        host_.CreateResource(buffer.format, buffer.width, buffer.height, kResourceCompressedBuffer);
+    if (resource == 0) return false;
+    buffers.push_back({.hostResource = resource, .bufferType = buffer.format - kFirstBufferFormat});
+  }
+  return target != 0 && count != 0;
+}
+
+void Dx9Player::Close() {
+  DestroyDecoder();
+  for (const D3DDDI_DECODEBUFFERDESC& buffer : buffers) host_.DestroyResource(buffer.hostResource);
+  buffers.clear();
+  host_.DestroyResource(target);
+  target = 0;
+}
+
+HResult Dx9Player::Begin() {
+  D3DDDIARG_SETDECODERENDERTARGET set = {decoder, target, 0};
+  const HResult result = host_.Call(71, &set);
+  D3DDDIARG_DECODEFRAME begin = {decoder};
+  return result == 0 ? host_.Call(72, &begin) : result;
+}
+
+void Dx9Player::Fill(DxvaBufferType type, const std::vector<u8>& bytes) {
+  for (D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
+    if (buffer.bufferType != type) continue;
+    std::memcpy(host_.GetPixels(buffer.hostResource), bytes.data(), bytes.size());
+    buffer.dataSize = u32(bytes.size());
+  }
+}
+
+HResult Dx9Player::Submit(u8 content) {
+  for (const D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
+    Fill(DxvaBufferType(buffer.bufferType), H264Stream::MakeBuffer(buffer.bufferType, content));
+  }
+  return Execute(buffers);
+}
+
+HResult Dx9Player::Execute(const std::vector<D3DDDI_DECODEBUFFERDESC>& list) {
+  D3DDDIARG_DECODEEXECUTE execute = {decoder, u32(list.size()), list.data()};
+  return host_.Call(74, &execute);
+}
+
+HResult Dx9Player::End() {
+  D3DDDIARG_DECODEFRAME end = {decoder};
+  return host_.Call(73, &end);
+}
+
+HResult Dx9Player::Extend(u32 function, const DxvaPrivateBuffer* in, DxvaPrivateBuffer* out) {
+  D3DDDIARG_DECODEEXTENSIONEXECUTE call = {decoder, function, in, out};
+  return host_.Call(75, &call);
+}
+
+}  // namespace roz

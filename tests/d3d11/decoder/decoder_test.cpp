@@ -1,0 +1,218 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "compute/compute_device.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/registry/service_registry.h"
+#include "core/settings/driver_settings.h"
+#include "d3d11/device/device_creation.h"
+#include "d3d9/services/compute_requests.h"
+#include "d3d9/video/video_guids.h"
+#include "decode/decode_family_traits.h"
+#include "gpu/family/codec_bits.h"
+#include "gpu/family/gpu_family_caps.h"
+#include "platform/host/hresults.h"
+#include "platform/os_machine.h"
+#include "standin/decoder_block.h"
+#include "standin/dx11_player.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kNv12 = 103;
+
+// A device whose decoder block works.
+struct Decoding {
+  explicit Decoding(GpuVariant variant)
+      : host(RozDxxCreateDevice, variant), block(host.memory, variant) {
+    GetMachine().registry[kAdapterRegistryPath] = {};
+    EXPECT_TRUE(host.CreateDevice());
+    const DecodeFamilyTraits traits(*host.device->shell->familyCaps);
+    host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+  }
+  ~Decoding() {
+    player.Close();
+    EXPECT_EQ(host.openAccessCount, 0);
+    host.DestroyDevice();
+    EXPECT_EQ(host.CountObjects(), 0u);
+    EXPECT_TRUE(block.sessions.empty());
+    EXPECT_EQ(block.mistakes, std::vector<std::string>());
+  }
+
+  HResult Create(const DecoderDescription11& description) {
+    const DecoderCreate11 create = {.description = description};
+    return host.CallVideo(8, &create, &player.decoder, 0u);
+  }
+  void Set(SettingId id, u32 value) { host.device->shell->settings->values[id] = value; }
+
+  Dx11Host host;
+  DecoderBlock block;
+  Dx11Player player{host};
+};
+
+TEST(Dx11Decoder, PicturesReachTheirTargets) {
+  for (const GpuVariant variant : {GpuVariant::k130a, GpuVariant::k130c}) {
+    for (const u32 threaded : {0u, 1u}) {
+      SCOPED_TRACE(testing::Message() << u32(variant) << ", threaded " << threaded);
+      Decoding decoding(variant);
+      decoding.Set(kSetting_EnableMTDecoder, threaded);
+      ASSERT_TRUE(decoding.player.Open());
+      std::vector<u8> shades;
+      for (const u8 content : {1, 2, 1}) {
+        ASSERT_TRUE(decoding.player.Play(content));
+        shades.push_back(*decoding.host.GetPixels(decoding.player.target));
+      }
+      EXPECT_EQ(decoding.block.pictureCount, 3u);
+      EXPECT_NE(shades[0], shades[1]);
+      EXPECT_EQ(shades[0], shades[2]);
+    }
+  }
+}
+
+TEST(Dx11Decoder, IncompletePicturesAreBlack) {
+  Decoding decoding(GpuVariant::k130c);
+  Dx11Host& host = decoding.host;
+  Dx11Player& player = decoding.player;
+  ASSERT_TRUE(player.Open());
+  ASSERT_TRUE(player.Play(1));
+  const u8* const luma = host.GetPixels(player.target);
+  EXPECT_NE(*luma, 0);
+
+  const DecoderBeginFrame11 begin = {.view = &player.view};
+  void* const beginWithHistograms = host.functions.laterFunctionsB[2];
+  ASSERT_EQ(host.Call(beginWithHistograms, &player.decoder, &begin), kHrOk);
+  const DecoderBuffer11 parameters[] = {player.buffers[0], {.type = 7}};
+  ASSERT_EQ(host.CallVideo(13, &player.decoder, 2u, parameters), kHrOk) << "one is absent";
+  host.CallVideo(12, &player.decoder);
+  EXPECT_EQ(luma[0], 0);
+  EXPECT_EQ(luma[host.GetPicture(player.target).planes[1].offset], 0x80);
+  EXPECT_TRUE(player.Play(1));
+  EXPECT_NE(*luma, 0);
+}
+
+TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
+  constexpr u32 kChannels = kChannelEncode | kChannelCompute | kChannelShaderTest;
+  constexpr u32 kMissing = kCodecMjpeg | kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    Decoding decoding{GpuVariant(variant)};
+    u32 profileCount = 0;
+    decoding.host.CallVideo(0, &profileCount);
+    EXPECT_GT(profileCount, 6u);
+    for (u32 i = 0; i < profileCount; ++i) {
+      DecoderCreate11 create = {.description = {{}, 1920, 1088, kNv12}};
+      decoding.host.CallVideo(1, i, &create.description.profile);
+      const u32 codec = FindDecoderCodec(create.description.profile, VideoApi::Direct3D11);
+      if ((codec & (kChannels | kMissing)) != 0) continue;
+      SCOPED_TRACE(testing::Message() << variant << ", " << std::hex << codec);
+      u32 configCount = 0;
+      decoding.host.CallVideo(3, &create.description, &configCount);
+      EXPECT_NE(configCount, 0u);
+      decoding.host.CallVideo(4, &create.description, 0u, &create.config);
+      HostObject11 decoder;
+      EXPECT_EQ(decoding.host.CallVideo(8, &create, &decoder, 0u), kHrOk);
+      decoding.host.CallVideo(9, &decoder);
+    }
+  }
+}
+
+TEST(Dx11Decoder, RefusalsLeaveNothing) {
+  struct Case {
+    const char* name;
+    DecoderDescription11 description;
+    HResult result;
+  };
+  const Guid mpeg2 = MakeGuid("EE27417F-5E28-4E65-BEEA-1D26B508ADC9");
+  const Case cases[] = {
+      {"unknown", {{}, 64, 32, kNv12}, kHrInvalidArgument},
+      {"offered only by name",
+       {MakeGuid("BB0796AE-2ED4-468D-A182-38F2CEADECF8"), 64, 32, kNv12},
+       kHrInvalidArgument},
+      {"too large", {Dx11Player::kH264, 99'999, 32, kNv12}, kHrFail},
+      {"not on this GPU",
+       {MakeGuid("B8BE4CCB-CF53-46BA-8D59-D6B8A6DA5D2A"), 64, 32, kNv12},
+       kHrFail},
+      {"MPEG-2 beyond its limit", {mpeg2, 1920, 1080, kNv12}, kHrOutOfMemory},
+      {"no such encoder", {kEncodeGuid, 100, 0, 0}, kHrFail},
+  };
+  Decoding decoding(GpuVariant::k130c);
+  decoding.host.device->shell->familyCaps->mpeg2SdOnly = true;
+  const u32 objects = decoding.host.CountObjects();
+  for (const Case& row : cases) {
+    SCOPED_TRACE(row.name);
+    EXPECT_EQ(decoding.Create(row.description), row.result);
+    EXPECT_EQ(decoding.player.decoder.object, nullptr);
+    EXPECT_EQ(decoding.host.CountObjects(), objects);
+    // A listener that was left behind would be called here.
+    DeviceNotification notice = {.kind = kRegistryDecodeCreate, .target = decoding.host.device};
+    PostDeviceRequest(notice);
+  }
+  EXPECT_EQ(decoding.Create({mpeg2, 720, 576, kNv12}), kHrOk);
+}
+
+TEST(Dx11Decoder, FramesNeedADecoderAndItsBuffers) {
+  Decoding decoding(GpuVariant::k130c);
+  Dx11Host& host = decoding.host;
+  Dx11Player& player = decoding.player;
+  const DecoderBeginFrame11 begin = {.view = &player.view};
+  EXPECT_EQ(host.CallVideo(11, &player.decoder, &begin), kHrInvalidArgument) << "none yet";
+  ASSERT_TRUE(player.Open());
+
+  const LastDecoderBuffer11 many[11] = {};
+  void* const submitLast = host.functions.laterFunctionsB[3];
+  EXPECT_EQ(host.Call(submitLast, &player.decoder, 11u, many), kHrInvalidArgument);
+
+  const DecoderBeginFrame11 nowhere = {};
+  EXPECT_EQ(host.CallVideo(11, &player.decoder, &nowhere), kHrInvalidArgument);
+
+  void* const downsample = host.functions.laterFunctionsA[3];
+  const DecoderDescription11 output = {{}, 32, 16, kNv12};
+  EXPECT_EQ(host.Call(downsample, &player.decoder, 0u, &output, 10u, 0u), kHrFail);
+
+  DecoderExtension11 call = {.function = 8};
+  EXPECT_EQ(host.CallVideo(10, &player.decoder, &call), kHrUnexpected);
+
+  void* first = nullptr;
+  EXPECT_EQ(host.CallVideo(77, &player.decoder, &first), kHrOk);
+  EXPECT_EQ(first, player.decoder.object);
+  EXPECT_TRUE(player.Play(1)) << "after all that";
+}
+
+TEST(Dx11Decoder, ComputeChannelAnswersForTheDevice) {
+  struct Case {
+    const char* name;
+    u32 platform, type, entryCount;
+    bool wantsDevice, wantsCount;
+    i32 error;
+  };
+  constexpr Case kCases[] = {
+      {"count", 1, 4, 0, false, true, 0},      {"device", 1, 1, 1, true, true, 0},
+      {"nothing", 1, 4, 1, false, false, -30}, {"no room", 1, 4, 0, true, true, -30},
+      {"platform", 2, 4, 1, true, true, -32},  {"processor", 1, 2, 1, true, true, -31}};
+  Decoding decoding(GpuVariant::k130c);
+  ASSERT_EQ(decoding.Create({kComputeGuid, 64, 32, kNv12}), kHrOk);
+  for (const Case& row : kCases) {
+    SCOPED_TRACE(row.name);
+    KnvDevice* device = nullptr;
+    u32 count = 0;
+    ComputeDevicesByType request = {.error = 7,
+                                    .platform = row.platform,
+                                    .type = row.type,
+                                    .entryCount = row.entryCount,
+                                    .device = row.wantsDevice ? &device : nullptr,
+                                    .deviceCount = row.wantsCount ? &count : nullptr};
+    DecoderExtension11 call = {
+        .function = kComputeDevicesByType, .out = &request, .outBytes = sizeof(request)};
+    EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call), kHrOk);
+    EXPECT_EQ(request.error, row.error);
+    EXPECT_EQ(device != nullptr, row.wantsDevice && row.error == 0);
+    if (device != nullptr) KnvReleaseObject(device);
+    call.outBytes = 8;
+    EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call), kHrInvalidArgument);
+  }
+}
+
+}  // namespace
+}  // namespace roz
