@@ -5,7 +5,8 @@
 
 namespace roz {
 
-// Runs a pass on pictures that come too slowly. When that is so, the derived class decides.
+// Runs a pass on the pictures of a stream while they are due for it, which the derived class
+// decides.
 class TimeoutGuard : public RootObject {
  public:
   ~TimeoutGuard() override;

@@ -331,9 +331,8 @@ void Overlay9::ShowOnSecondPlane(VideoResource* picture) {
 }
 
 void Overlay9::SendState(u32 state) {
-  const VideoResource* surface = secondPlane_ != nullptr ? secondPlane_->GetSurface(0) : nullptr;
-  const SurfacePlanes* planes =
-      surface != nullptr ? const_cast<VideoResource*>(surface)->GetPlaneSet(kFrame) : nullptr;
+  VideoResource* const surface = secondPlane_ != nullptr ? secondPlane_->GetSurface(0) : nullptr;
+  const SurfacePlanes* const planes = surface != nullptr ? surface->GetPlaneSet(kFrame) : nullptr;
   const SurfaceBase* const plane = planes != nullptr ? planes->GetPlane(0) : nullptr;
   const ShortBlock in = {
       .words = {state, secondWidth_, secondHeight_, plane != nullptr ? plane->pitch : 0}};

@@ -84,7 +84,8 @@ void KexCommandRecord::Unregister(VideoDevice* device) {
 
 u32* KexCommandRecord::BeginCommand(u32 type, u32 words) {
   submission_.Clear();
-  submission_.Append({{3 * sizeof(u32), kPage, pageId_}});
+  const u32 page[] = {3 * sizeof(u32), kPage, pageId_};
+  submission_.Append(page);
   u32* const command = submission_.Append(words);
   command[0] = words * sizeof(u32);
   command[1] = type;

@@ -4,10 +4,12 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "encode/xep/firmware/firmware_records.h"
 #include "encode/xep/session/rate_parameters.h"
 
 namespace roz {
 
+class EncodeResourceEntry;
 class PictureRequestPool;
 
 enum class RequestKind : u32 { None, StartStream, EndStream, Picture };
@@ -40,12 +42,13 @@ struct XepFeedbackRecord {
 
   i32 longTermIndex = -1;  // that the picture was given
   u32 longTermMask = 0;    // that it refers to
-  u32 pictureKind = 0;
-  u32 nalKind = 0;  // HEVC only
+  u32 pictureKind = 0;     // H.264: 0 IDR, 1 other intra, 2 predicted; HEVC: 0 intra, 1 predicted
+  u32 nalKind = 0;         // HEVC only
 };
 
 // One thing that an encoder is asked to do: start a stream, encode a picture, end the stream. It
 // goes down the chain of stages, each of which adds its packages, and comes back with the output.
+// A request that any stage refuses is recycled, whatever was added to it.
 class PictureRequest : public RootObject {
  public:
   enum class Output { Ready, Done, NotYet };
@@ -55,9 +58,12 @@ class PictureRequest : public RootObject {
 
   virtual Result Prepare(u32 id, RequestKind requestKind);  // for a new use
   virtual Result CloseTask(VideoDevice* device);            // all stages have added their part
-  virtual Output NextOutput(VideoDevice* device, XepFeedbackRecord& record) = 0;
-  virtual void Release(VideoDevice* device) = 0;  // what it holds of the application
-  void Recycle(VideoDevice* device);              // back to its pool, released
+  virtual Output NextOutput(VideoDevice* device, XepFeedbackRecord& record);
+  virtual void Release(VideoDevice* device);  // what it holds of the application
+  void Recycle(VideoDevice* device);          // back to its pool, released
+
+  // Where the picture to encode stands; null: the request has no picture.
+  virtual EncodeResourceEntry** GetInputEntry() { return nullptr; }
 
   Result AppendPackage(const XepFirmwareInterface& package);
   Result AppendHeader(const void* bytes, u32 count);  // kResultInvalid: there is no room
@@ -82,10 +88,39 @@ class PictureRequest : public RootObject {
  protected:
   static constexpr u32 kAreaSize = 1024;
 
+  // Says of encoded data what picture it belongs to. False: nothing for the application.
+  virtual bool DescribeData(XepFeedbackRecord&) const { return true; }
+  virtual void DescribeReferences(XepFeedbackRecord&) const {}  // also of headers
+
+  // The last packages of a picture, from the codec's picture control block and what the header
+  // stage said of its references.
+  template <typename ControlBlock>
+  Result WritePicture(VideoDevice* device, const ControlBlock& control, InputPictureRecord record) {
+    return WritePicture(
+        device,
+        {control.targetPicture, control.secondInput, control.readBuffer, control.qpMap,
+         control.qpMapMode, control.targetBuffer, control.usesTargetBuffer != 0},
+        record);
+  }
+
   XepGenerationFactory& generation_;
   PictureRequestPool& home_;
   u8 header_[kAreaSize] = {}, trailer_[kAreaSize] = {};
   u32 headerSize_ = 0, trailerSize_ = 0;
+
+ private:
+  struct Buffers {
+    VideoResource *targetPicture, *secondInput, *readBuffer;
+    VideoResource* qpMap;
+    u32 qpMapMode;
+    VideoResource* targetBuffer;
+    bool usesTargetBuffer;
+  };
+
+  Result WritePicture(VideoDevice* device, const Buffers& buffers, InputPictureRecord& record);
+  void DescribeArea(const u8* bytes, u32 size, XepFeedbackRecord& record) const;
+
+  bool isHeaderDelivered_ = false, isTrailerDelivered_ = false;
 };
 
 }  // namespace roz

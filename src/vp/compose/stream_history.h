@@ -1,8 +1,11 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "core/forward.h"
-#include "core/root_object.h"
-#include "platform/types.h"
+#include "core/video/descriptors.h"
+#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
@@ -17,7 +20,8 @@ struct PcomFrameTiming {
 // The last frames of one video, and the processor that deinterlaces them.
 class PcomStreamHistory : public RootObject {
  public:
-  explicit PcomStreamHistory(u32 deinterlacingMode) : deinterlacingMode_(deinterlacingMode) {}
+  explicit PcomStreamHistory(u32 deinterlacingMode);
+  ~PcomStreamHistory() override;
   void Release(VideoDevice*);  // before it is deleted
 
   // One frame, processed into a picture of the composer.
@@ -25,8 +29,24 @@ class PcomStreamHistory : public RootObject {
   void Reset() { isReset_ = true; }  // forgets what it has with the next new frame
 
  private:
+  struct Frame {
+    WorkSurface copy;
+    SampleDesc sample;
+  };
+
+  Result StoreFrame(VideoDevice*, VideoResource* from, const SampleDesc&);
+  Result CreateProcess(VideoDevice*, const VideoResource& from,
+                       std::unique_ptr<K100VideoProcess>* process);
+
   const u32 deinterlacingMode_;  // 2 to 5
   bool isReset_ = false;
+  std::unique_ptr<K100VideoProcess> process_, comparison_;  // the latter for demonstrations
+
+  std::vector<std::unique_ptr<Frame>> frames_;  // the oldest one first
+  u32 capacity_ = 0;
+  u32 newCount_ = 0;  // frames since the last one that wasn't kept; only these may be references
+  i64 lastStart_ = -1, lastEnd_ = -1;
+  bool wasOddField_ = false;
 };
 
 }  // namespace roz

@@ -1,20 +1,23 @@
 #pragma once
 
-#include "core/first_form.h"
-#include "core/float_rect.h"
-#include "core/forward.h"
-#include "core/root_object.h"
+#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
-// Takes out mosquito noise while a picture is enlarged.
+// Takes out mosquito noise: finds it in blocks of four by four pixels, and smooths these.
 class MnrFilterV1 : public RootObject {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
-  Result Process(VideoDevice*, VideoResource* to, VideoResource* from) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+  void ReleaseResources(VideoDevice*);
+  Result Process(VideoDevice*, VideoResource* to, VideoResource* from);
+
+ private:
+  Result Prepare(VideoDevice*, const VideoResource& to);
+
+  u32 blocksAcross_ = 0, blocksDown_ = 0;
+  WorkSurface found_[2], state_, blurred_[2];  // by block
+  WorkSurface blocks_, smoothedBlocks_;
+  WorkSurface noise_, sigmoid_;  // tables
+  bool isReady_ = false;
 };
 
 }  // namespace roz

@@ -1,9 +1,20 @@
 #pragma once
 
-#include "core/root_object.h"
+#include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
 
-class TwoPassShaderFilter : public RootObject {};
+// Smooths a surface in place, by way of a copy.
+class TwoPassShaderFilter : public RootObject {
+ public:
+  TwoPassShaderFilter();
+
+  void ReleaseResources(VideoDevice*);
+  Result Execute(VideoDevice*, VideoResource*, u32 width, u32 height);
+
+ private:
+  ShaderPass firstPass_, secondPass_;
+  WorkSurface copy_;
+};
 
 }  // namespace roz

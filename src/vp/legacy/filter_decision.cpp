@@ -137,8 +137,9 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  return (stage == EnhanceStage::Contrast || stage == EnhanceStage::StaticGamma) &&
-         HasEnhancePrograms(device, stage);
+  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast, EnhanceStage::StaticGamma,
+                                     EnhanceStage::Detail, EnhanceStage::MosquitoNoise};
+  return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
 bool HasFrameRecord(const VideoResource& picture) {

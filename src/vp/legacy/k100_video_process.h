@@ -32,7 +32,7 @@ class K100VideoProcess : public RootObject {
   VideoProcessorCaps* GetProcessorCaps(VideoDevice*);  // null when there is no memory
 
   // The word by which others, through device->streamValues, take the enhancement away: 1.
-  u32* GetRegistration() { return registration_.get(); }
+  u32* GetRegistration() const { return registration_.get(); }
   void SetFrameRateSuspended(bool on) { isFrameRateSuspended_ = on; }
 
  private:

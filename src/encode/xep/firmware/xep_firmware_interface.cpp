@@ -404,17 +404,17 @@ Result XepFirmwareInterface::WritePictureFlag(u32 flag) {
 
 // --- Headers
 
-Result XepFirmwareInterface::WriteHeaderData(u32 kind, const void* bytes, u32 count) {
+Result XepFirmwareInterface::WriteHeaderData(u32 kind, const u32* words, u32 byteCount) {
   const u32 code = kind < std::size(version_.headerCodes) ? version_.headerCodes[kind]
                                                           : FirmwareVersion::kNoCode;
   if (code == FirmwareVersion::kNoCode) return kResultFailed;
-  if (count > kCapacity) return kResultOutOfMemory;
+  if (byteCount > kCapacity) return kResultOutOfMemory;
 
   PackageFormat format = GetFormat(kPackageHeaderData);
-  const u32 start = size_ + format.bytes;
-  format.bytes += (count + 3) & ~3u;
-  const Result result = Write(format, {code, count});
-  if (result == kResultOk) std::memcpy(words_ + start / 4, bytes, count);
+  const u32 start = size_ + format.bytes, size = (byteCount + 3) & ~3u;
+  format.bytes += size;
+  const Result result = Write(format, {code, byteCount});
+  if (result == kResultOk) std::memcpy(words_ + start / 4, words, size);
   return result;
 }
 

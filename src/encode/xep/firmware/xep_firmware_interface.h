@@ -86,7 +86,8 @@ class XepFirmwareInterface : public RootObject {
 
   // --- Headers
 
-  Result WriteHeaderData(u32 kind, const void* bytes, u32 count);
+  // The bytes stand in whole words, the first one highest, as WordBufferByteSink leaves them.
+  Result WriteHeaderData(u32 kind, const u32* words, u32 byteCount);
   Result WriteSliceHeaderTemplate(const SliceHeaderTemplate& header);
   Result WriteSliceControl(u32 mode, u32 start, u32 count);  // the part that is refreshed
 

@@ -8,9 +8,8 @@
 
 namespace roz {
 
-class EncodeStatsLogger;
-class XepFirmwareInterface;
 struct GenerationRow;
+struct ResourceCreateDesc;
 
 // What kind of session asks for a generation. The third type drives either codec.
 enum class XepSessionType : u32 { H264, Hevc, ThirdH264, ThirdHevc };
@@ -21,11 +20,13 @@ enum class XepSessionType : u32 { H264, Hevc, ThirdH264, ThirdHevc };
 class XepGenerationFactory : public RootObject {
  public:
   explicit XepGenerationFactory(const GenerationRow& row) : row_(row) {}
+  ~XepGenerationFactory() override;
 
   // Set before AllocateBuffers.
-  u32 outputSlotSize = 0;  // bytes that a picture reserves
-  u32 recordsPerPicture = 1;
+  u32 outputSlotSize = 0;     // bytes that a picture reserves: ComputeOutputSlotSize
+  u32 recordsPerPicture = 1;  // the session's slices; stays 1 where the firmware sums them up
 
+  // A failure leaves buffers to ReleaseBuffers.
   Result AllocateBuffers(VideoDevice* device);
   void ReleaseBuffers(VideoDevice* device);
 
@@ -33,7 +34,8 @@ class XepGenerationFactory : public RootObject {
   Result CreateBuffer(VideoDevice* device, u32 size, VideoResource** buffer);
   Result CreateAuxBuffer(VideoDevice* device, u32 size, VideoResource** buffer);
 
-  // Null: out of memory. The third type of session has no answers to read.
+  // Null: out of memory. The third type of session gets a XepUnifiedFirmwareInterface, and has no
+  // answers to read.
   std::unique_ptr<XepFirmwareInterface> CreateFirmwareInterface() const;
   std::unique_ptr<EncodeStatsLogger> CreateStatsLogger(bool withFeedback) const;
 
@@ -49,14 +51,20 @@ class XepGenerationFactory : public RootObject {
   u32 GetFeedbackEntrySize() const { return feedbackEntrySize_; }
 
  private:
+  Result Allocate(VideoDevice* device, Buffer& buffer, u64 size, ResourceCreateDesc desc);
+  Result Map(VideoDevice* device, Buffer& buffer);
+
   const GenerationRow& row_;
   Buffer work_, feedback_, output_;
   u32 feedbackEntryCount_ = 0, feedbackEntrySize_ = 0;
-  bool usesSystemMemory_ = false;  // a setting keeps the buffers out of local memory
 };
 
 // Null: the device has no firmware for this type, or memory is short.
 std::unique_ptr<XepGenerationFactory> ChooseGeneration(const XepEncodeOptions& options,
                                                        XepSessionType type);
+
+// Room for an encoded picture: that of the picture itself (4:2:0), as long as all fit into 64 MiB.
+u32 ComputeOutputSlotSize(const XepEncodeOptions& options, u32 codedWidth, u32 codedHeight,
+                          u32 bytesPerSample = 1);
 
 }  // namespace roz

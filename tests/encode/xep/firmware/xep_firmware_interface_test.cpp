@@ -172,7 +172,8 @@ Words SliceHeader(u32 id, Words instructions) {
 
 template <u32 kKind>
 Result WriteHeader(XepFirmwareInterface& packages, Pictures&) {
-  return packages.WriteHeaderData(kKind, "\1\2\3\4\5", 5);
+  constexpr u32 kFiveBytes[] = {0x01020304, 0x05000000};
+  return packages.WriteHeaderData(kKind, kFiveBytes, 5);
 }
 
 template <u32 kRecordSize>
@@ -275,11 +276,11 @@ const Case kCases[] = {
     {"SliceHeaderH264", kH264, V14, WriteInstruction<1>, 1, SliceHeader(0x0B, {0x20000, 0, 1, 5})},
     {"SliceHeaderUnknown", kHevc, V13, WriteInstruction<8>, 0, kNothing},
 
-    {"HeaderV3", kHevc, V3, WriteHeader<0>, 1, {24, 0x13, 1, 5, 0x04030201, 5}},
-    {"HeaderHevcV12", kHevc, V12, WriteHeader<4>, 1, {24, 0x20, 5, 5, 0x04030201, 5}},
+    {"HeaderV3", kHevc, V3, WriteHeader<0>, 1, {24, 0x13, 1, 5, 0x01020304, 0x05000000}},
+    {"HeaderHevcV12", kHevc, V12, WriteHeader<4>, 1, {24, 0x20, 5, 5, 0x01020304, 0x05000000}},
     {"HeaderHevcV12Sei", kHevc, V12, WriteHeader<5>, 0, kNothing},
-    {"HeaderHevcV14Sei", kHevc, V14, WriteHeader<5>, 1, {24, 0x0A, 6, 5, 0x04030201, 5}},
-    {"HeaderH264", kH264, V13, WriteHeader<1>, 1, {24, 0x0A, 2, 5, 0x04030201, 5}},
+    {"HeaderHevcV14Sei", kHevc, V14, WriteHeader<5>, 1, {24, 0x0A, 6, 5, 0x01020304, 0x05000000}},
+    {"HeaderH264", kH264, V13, WriteHeader<1>, 1, {24, 0x0A, 2, 5, 0x01020304, 0x05000000}},
     {"HeaderH264Unknown", kH264, V13, WriteHeader<5>, 0, kNothing},
 
     {"RingV3", kHevc, V3, WriteRing<40>, 1, Package(28, 0x12, {1, 0, 0, 16, 40}), {3}},
@@ -418,7 +419,7 @@ TEST(XepFirmwareInterfaceTest, TaskNamesPlanesAndInput) {
 }
 
 TEST(XepFirmwareInterfaceTest, EndsWhereItsRoomEnds) {
-  const std::vector<u8> bytes(XepFirmwareInterface::kCapacity);
+  const Words bytes(XepFirmwareInterface::kCapacity / 4);
   XepFirmwareInterface packages(GetFirmwareVersion(kH264, V13));
   ASSERT_EQ(packages.WriteHeaderData(0, bytes.data(), 16384 - 16 - 100), kResultOk);
 

@@ -1,0 +1,56 @@
+#include "encode/pipeline/encode_resource_list.h"
+
+#include "core/device/video_device.h"
+#include "core/log/trace_logger.h"
+#include "core/make.h"
+#include "core/resource/resource_create_desc.h"
+
+namespace roz {
+
+EncodeResourceEntry::~EncodeResourceEntry() {
+  if (resource != nullptr) ROZ_LOG(kLogXepEncode);
+}
+
+EncodeResourceList::~EncodeResourceList() {
+  if (!idle_.IsEmpty()) ROZ_LOG(kLogXepEncode);
+}
+
+EncodeResourceEntry* EncodeResourceList::Get(VideoResource* resource) {
+  if (ownsResources_) return nullptr;
+  auto entry = idle_.IsEmpty() ? Make<EncodeResourceEntry>(*this) : idle_.Take();
+  if (entry != nullptr) entry->resource = resource;
+  return entry.release();
+}
+
+EncodeResourceEntry* EncodeResourceList::GetOwn(VideoDevice* device) {
+  if (!ownsResources_) return nullptr;
+  if (!idle_.IsEmpty()) return idle_.Take().release();
+
+  auto entry = Make<EncodeResourceEntry>(*this);
+  if (entry == nullptr) return nullptr;
+  const ResourceCreateDesc desc = {.heapType = 2,
+                                   .flags = kCreateHeapGiven | kCreateTilingGiven |
+                                            (own_.areProtected ? u32(kCreateProtected) : 0),
+                                   .reserved = 1,
+                                   .value = 256};
+  const Result result =
+      device->CreateResource(&entry->resource, own_.width, own_.height, ResourceFormat::NV12, desc);
+  return result == kResultOk ? entry.release() : nullptr;
+}
+
+void EncodeResourceList::Put(VideoDevice* device, EncodeResourceEntry* entry) {
+  if (!ownsResources_) entry->resource = nullptr;
+  Destroy(device, idle_.Park(std::unique_ptr<EncodeResourceEntry>(entry)));
+}
+
+void EncodeResourceList::ReleaseAll(VideoDevice* device) {
+  while (!idle_.IsEmpty()) Destroy(device, idle_.Take());
+}
+
+void EncodeResourceList::Destroy(VideoDevice* device, std::unique_ptr<EncodeResourceEntry> entry) {
+  if (entry == nullptr || entry->resource == nullptr) return;
+  device->DestroyResource(entry->resource);
+  entry->resource = nullptr;
+}
+
+}  // namespace roz

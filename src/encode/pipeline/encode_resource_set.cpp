@@ -1,0 +1,84 @@
+#include "encode/pipeline/encode_resource_set.h"
+
+#include <iterator>
+
+#include "core/device/resource_access.h"
+#include "core/device/video_device.h"
+#include "core/float_rect.h"
+#include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
+#include "core/video/surface_blitter.h"
+#include "encode/pipeline/picture_request.h"
+#include "encode/xep/firmware/xep_firmware_interface.h"
+#include "gpu/commands/command_writer.h"
+
+namespace roz {
+
+EncodeResourceSet::EncodeResourceSet(u32 width, u32 height, const TableParams& params)
+    : params_(params),
+      protectedPictures_({width, height, true}),
+      pictures_({width, height, false}) {}
+
+Result EncodeResourceSet::Process(VideoDevice* device, PictureRequest* request) {
+  if (request->kind != RequestKind::Picture) return EncodeStage::Process(device, request);
+
+  EncodeResourceEntry** const place = request->GetInputEntry();
+  if (place == nullptr || *place == nullptr) return kResultInvalid;
+  EncodeResourceEntry* const input = *place;
+  EncodeResourceList& list = input->resource->protectedContent ? protectedPictures_ : pictures_;
+  EncodeResourceEntry* const copy = list.GetOwn(device);
+  if (copy == nullptr) return kResultInvalid;
+
+  Result result = CopyPicture(device, copy->resource, input->resource);
+  if (result != kResultOk) {
+    list.Put(device, copy);
+    return result;
+  }
+  *place = copy;
+  input->list.Put(device, input);
+
+  if (!isConfigured_) result = WriteConfiguration(*request->packages);
+  if (result == kResultOk) result = EncodeStage::Process(device, request);
+  if (result == kResultOk) isConfigured_ = true;
+  return result;
+}
+
+Result EncodeResourceSet::CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
+  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  if (writer == nullptr || device->surfaceBlitter == nullptr) return kResultFailed;
+  DeviceContext& context = *writer->context;
+  ResourceAccess* const access = device->resourceAccess.get();
+  const ResourceAccessEntry used[] = {{.resource = from, .arraySlice = 1, .read = true},
+                                      {.resource = to, .arraySlice = 1}};
+  const FloatRect rect = FloatRect::FromSize(to->width, to->height);
+
+  if (from->protectedContent) context.SetProtectedMode(true);
+  context.WaitFirstFence(from);
+  context.WaitSecondFence(to);
+  if (access != nullptr) access->BeginAccess(device, context.kind, used, std::size(used));
+
+  const Result result = device->surfaceBlitter->BltWithFormats(device, to, from, &rect, &rect);
+  writer->FinishFrame(device);
+
+  if (access != nullptr) access->EndAccess(device, context.kind, used, std::size(used));
+  context.SignalFirstFence(to);
+  context.SignalSecondFence(from);
+  if (from->protectedContent) context.SetProtectedMode(false);
+  return result;
+}
+
+Result EncodeResourceSet::WriteConfiguration(XepFirmwareInterface& packages) const {
+  const Result result = packages.WriteTableConfig({.optionA = params_.optionF,
+                                                   .optionE = params_.optionH,
+                                                   .optionC = params_.optionG,
+                                                   .optionD = params_.highBitDepth});
+  return result == kResultOk ? packages.WriteTableParams(params_) : result;
+}
+
+void EncodeResourceSet::Release(VideoDevice* device) {
+  EncodeStage::Release(device);
+  pictures_.ReleaseAll(device);
+  protectedPictures_.ReleaseAll(device);
+}
+
+}  // namespace roz

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "encode/pipeline/encode_stage.h"
+
+namespace roz {
+
+class CompletionWorker;
+class EncodeCommandSubmitter;
+struct XepFeedbackRecord;
+
+// The last stage: submits requests in their order, each as soon as the buffers that the firmware
+// writes have room for it, and hands out their output in the same order.
+class EncodeSubmitQueue : public EncodeStage {
+ public:
+  // `worker`, if there is one, hears of every picture.
+  EncodeSubmitQueue(XepGenerationFactory& generation, EncodeCommandSubmitter& submitter,
+                    CompletionWorker* worker);
+  ~EncodeSubmitQueue() override;
+
+  Result Initialize();
+
+  // The request is the queue's unless this fails.
+  Result Process(VideoDevice* device, PictureRequest* request) override;
+  // For what is submitted, as long as that takes a sensible time. All output is lost.
+  void WaitIdle(VideoDevice* device) override;
+  void Release(VideoDevice* device) override;
+
+  // The next piece of output. kResultBusy: there is none yet.
+  Result PollFeedback(VideoDevice* device, XepFeedbackRecord& record);
+
+ private:
+  using Requests = std::vector<PictureRequest*>;
+
+  Result Dispatch(VideoDevice* device);
+  Result Submit(VideoDevice* device, const PictureRequest& request);
+  void AnnounceCompletion(const PictureRequest& request);
+
+  XepGenerationFactory& generation_;
+  EncodeCommandSubmitter& submitter_;
+  CompletionWorker* const worker_;
+  std::unique_ptr<XepFirmwareInterface> submission_;
+
+  Requests pending_, inFlight_;  // oldest first
+};
+
+}  // namespace roz

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "encode/pipeline/encode_stage.h"
+#include "encode/xep/header/hevc_picture_order.h"
+
+namespace roz {
+
+class XepHevcEncodeTask;
+
+// Decides what kind of picture each one becomes and to which it refers, and writes all that stands
+// before its data. The decoded pictures lie in a buffer of the stage's.
+//
+// A picture that a later stage refuses leaves no trace: the next one takes its place.
+class HevcHeaderWriter : public EncodeStage {
+ public:
+  explicit HevcHeaderWriter(XepGenerationFactory& generation) : generation_(generation) {}
+  ~HevcHeaderWriter() override;
+
+  Result WriteParameterSets(VideoDevice* device, const HevcHeaderParameters& parameters);  // once
+
+  Result Process(VideoDevice* device, PictureRequest* request) override;
+  void Release(VideoDevice* device) override;
+
+ private:
+  // Codes of the firmware interface.
+  enum HeaderKind : u32 { kAud, kVps, kSps, kPps, kMasteringDisplay = 5, kLightLevel = 6 };
+
+  struct Header {
+    u32 words[256] = {};
+    u32 size = 0;  // bytes
+  };
+
+  // Metadata that goes out with a picture to come.
+  struct Metadata {
+    enum Mode : u32 { kNone, kNextPicture, kNextIdr };
+
+    bool IsDue(HevcNalKind kind) const {
+      return mode == kNextPicture || (mode == kNextIdr && kind == HevcNalKind::Idr);
+    }
+
+    Header header;
+    u32 mode = kNone;
+  };
+
+  template <typename Write>
+  void Fill(Header& header, Write write) const;
+  Result Add(XepHevcEncodeTask& task, HeaderKind kind, const Header& header) const;
+
+  Result CreateContextBuffer(VideoDevice* device);
+  void TakeMetadata(const HevcHdrMetadataBlock& metadata);
+  Result ProcessPicture(VideoDevice* device, XepHevcEncodeTask& task);
+  Result WriteHeaders(XepHevcEncodeTask& task, const HevcPicturePlan& plan) const;
+  Result WriteSlices(XepHevcEncodeTask& task, const HevcPicturePlan& plan) const;
+
+  XepGenerationFactory& generation_;
+  HevcSequenceBlock sequence_;
+  bool insertsAud_ = true;
+  bool takesHeaders_ = false;   // the firmware; else they go out before its data
+  bool takesMetadata_ = false;  // the same for the messages that carry them
+
+  Header vps_, sps_, pps_;
+  Metadata masteringDisplay_, lightLevel_;
+  HevcPictureOrder order_;
+
+  VideoResource* contextBuffer_ = nullptr;
+  ContextLayout layout_;
+};
+
+}  // namespace roz

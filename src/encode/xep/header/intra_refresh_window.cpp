@@ -1,0 +1,31 @@
+#include "encode/xep/header/intra_refresh_window.h"
+
+namespace roz {
+
+IntraRefreshWindow ComputeIntraRefreshWindow(IntraRefreshState& state, u32 width, u32 blockSize,
+                                             bool deblocks) {
+  if (state.mode == 0 || state.period == 0) return {};
+  const bool hasIdrPeriod = state.idrPeriod != 0;
+  const u32 cycle =
+      hasIdrPeriod && state.idrPeriod <= state.period ? state.idrPeriod : state.period;
+  const u32 index = hasIdrPeriod ? state.position : state.pictureCount % state.period;
+
+  if (state.mode == 1) {
+    const bool isCycleOver =
+        hasIdrPeriod ? index >= cycle && index < state.idrPeriod : state.pictureCount >= cycle;
+    if (state.isStopped || isCycleOver) return {};
+  } else {
+    if (state.isIdrRequested) state.isStopped = false;
+    if (hasIdrPeriod && cycle < state.idrPeriod && (index + 1) % state.idrPeriod == 0) {
+      state.isIdrRequested = true;
+    }
+  }
+
+  const u32 columns = width / blockSize, place = index % cycle;
+  u32 count = columns / cycle;
+  const u32 start = count * place;
+  if (place + 1 == cycle && columns % cycle != 0) count = columns - start - 1;
+  return {2, start, deblocks ? count + 1 : count};
+}
+
+}  // namespace roz

@@ -1,0 +1,233 @@
+#include "encode/xep/header/hevc_picture_order.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace roz {
+namespace {
+
+constexpr const char* kNalNames[] = {"IDR", "CRA", "tsa", "TSA", "trail", "TRAIL"};
+
+using Request = HevcPictureControlBlock;
+
+// Encodes pictures, and checks for each that a decoder still has what it refers to.
+class Stream {
+ public:
+  explicit Stream(const HevcSequenceBlock& sequence, u32 layersInUse = 4)
+      : structure_(GetHevcReferenceStructure(sequence.temporalLayerCount)) {
+    EXPECT_EQ(order.Initialize(sequence, layersInUse), kResultOk);
+  }
+
+  // "IDR0" or "TSA5<4": the kind, the order count, and that of the reference.
+  std::string Add(const Request& request = {}) {
+    plan = {};
+    if (const Result result = order.Add(request, plan); result != kResultOk) {
+      return "refused" + std::to_string(result);
+    }
+    const HevcSliceParameters& slice = plan.slice;
+    if (slice.nalKind == HevcNalKind::Idr) poc_ = 0;
+    while ((poc_ & Mask()) != slice.pocLsb) ++poc_;
+
+    DropPictures();
+    std::string text = kNalNames[u32(slice.nalKind)] + std::to_string(poc_);
+    if (plan.referenceSlot >= 0) {
+      const i64 reference = decoded_[plan.referenceSlot];
+      EXPECT_GE(reference, 0) << text << " refers to a picture that is gone";
+      text += "<" + std::to_string(reference);
+    }
+    EXPECT_EQ(plan.referenceSlot >= 0, slice.codingType != 0);
+    EXPECT_EQ(decoded_[plan.slot], -1) << text << " overwrites a picture that is still needed";
+    decoded_[plan.slot] = poc_;
+    return text;
+  }
+
+  std::string Run(u32 count, const Request& request = {}) {
+    std::string text;
+    while (count-- > 0) text += Add(request) + " ";
+    return text;
+  }
+
+  HevcPictureOrder order;
+  HevcPicturePlan plan;
+
+ private:
+  i64 Mask() const { return (1 << structure_.pocLsbBits) - 1; }
+
+  // Keeps only what the slice header names, as decoders do.
+  void DropPictures() {
+    const HevcSliceParameters& slice = plan.slice;
+    std::vector<i64> named;
+    i64 poc = poc_;
+    if (slice.set >= 0) {
+      const HevcReferenceSet& set = structure_.sets[slice.set];
+      for (u32 i = 0; i < set.count; ++i) {
+        named.push_back(poc -= set.entries[i].distance);
+        const bool isThere = std::ranges::find(decoded_, poc) != std::end(decoded_);
+        EXPECT_TRUE(isThere || !set.entries[i].isUsed) << poc_ << " names " << poc;
+      }
+    }
+    i64 cycle = poc_ & ~Mask();
+    for (u32 i = 0; i < slice.longTermCount; ++i) {
+      cycle -= i64(slice.longTerm[i].msbCycle) * (Mask() + 1);
+      named.push_back(cycle | slice.longTerm[i].pocLsb);
+    }
+    for (i64& picture : decoded_) {
+      if (std::ranges::find(named, picture) == named.end()) picture = -1;
+    }
+  }
+
+  const HevcReferenceStructure& structure_;
+  i64 poc_ = 0;
+  i64 decoded_[HevcPictureOrder::kMaxSlots] = {-1, -1, -1, -1, -1, -1, -1, -1,
+                                               -1, -1, -1, -1, -1, -1, -1, -1};
+};
+
+HevcSequenceBlock Layers(u32 count) {
+  HevcSequenceBlock sequence;
+  sequence.temporalLayerCount = count;
+  sequence.irapsPerIdr = 1;
+  sequence.codedWidth = 640;
+  return sequence;
+}
+
+TEST(HevcPictureOrder, FollowsThePatternOfTheLayers) {
+  EXPECT_EQ(Stream(Layers(1)).Run(4), "IDR0 TRAIL1<0 TRAIL2<1 TRAIL3<2 ");
+  EXPECT_EQ(Stream(Layers(2)).Run(5), "IDR0 tsa1<0 TRAIL2<0 tsa3<2 TRAIL4<2 ");
+  EXPECT_EQ(Stream(Layers(3)).Run(6), "IDR0 tsa1<0 TSA2<0 tsa3<2 TRAIL4<0 tsa5<4 ");
+  EXPECT_EQ(Stream(Layers(4)).Run(11),
+            "IDR0 tsa1<0 TSA2<0 tsa3<2 TSA4<0 tsa5<4 TSA6<4 tsa7<6 TRAIL8<0 tsa9<8 TSA10<8 ");
+  EXPECT_EQ(Stream(Layers(4), 2).Run(5), "IDR0 tsa4<0 TRAIL8<0 tsa12<8 TRAIL16<8 ");
+}
+
+TEST(HevcPictureOrder, ChangesLayersAtThePicturesOfTheLowest) {
+  Stream stream(Layers(3), 3);
+  stream.Run(2);
+  stream.order.RequestLayers(1);
+  EXPECT_EQ(stream.Run(4), "TSA2<0 tsa3<2 TRAIL4<0 TRAIL8<4 ");
+  stream.order.RequestLayers(9);
+  EXPECT_EQ(stream.Run(3), "TRAIL12<8 tsa13<12 TSA14<12 ");
+}
+
+TEST(HevcPictureOrder, RestartsTheStream) {
+  struct Case {
+    const char* name;
+    std::function<void(HevcSequenceBlock&)> change;
+    std::vector<u32> typeRequests;
+    const char* expected;
+  };
+  for (const Case& c :
+       {Case{"Period",
+             [](auto& s) { s.idrPeriod = 3; },
+             {0, 0, 0, 0, 0},
+             "IDR0 tsa1<0 TRAIL2<0 IDR0 tsa1<0 "},
+        Case{"EveryOtherIsCra",
+             [](auto& s) { s.idrPeriod = 2, s.irapsPerIdr = 2; },
+             {0, 0, 0, 0, 0, 0},
+             "IDR0 tsa1<0 CRA2 tsa3<2 IDR0 tsa1<0 "},
+        Case{"Time",
+             [](auto& s) { s.idrTimeBased = 1, s.idrPeriodTime = 20; },
+             {0, 0, 0, 0},
+             "IDR0 tsa1<0 IDR0 tsa1<0 "},
+        Case{"Request", [](auto&) {}, {0, 1, 0, 0, 1, 0}, "IDR0 tsa1<0 IDR0 tsa1<0 IDR0 tsa1<0 "},
+        Case{"Intra", [](auto&) {}, {0, 2, 2, 0}, "IDR0 tsa1 TRAIL2 tsa3<2 "},
+        // Refreshed part by part, the stream needs no other IDR picture.
+        Case{"Refresh",
+             [](auto& s) { s.idrPeriod = 2, s.intraRefreshMode = 1, s.intraRefreshPeriod = 2; },
+             {0, 0, 0, 0},
+             "IDR0 tsa1<0 TRAIL2<0 tsa3<2 "}}) {
+    HevcSequenceBlock sequence = Layers(2);
+    c.change(sequence);
+    Stream stream(sequence);
+    std::string text;
+    u32 time = 0;
+    for (const u32 type : c.typeRequests) {
+      text += stream.Add({.timestamp = time += 10, .typeRequest = type}) + " ";
+    }
+    EXPECT_EQ(text, c.expected) << c.name;
+  }
+}
+
+// The period ends in the middle of the pattern; what follows must have something to refer to.
+TEST(HevcPictureOrder, RestartsAnywhereInThePattern) {
+  HevcSequenceBlock sequence = Layers(4);
+  sequence.idrPeriod = 4;
+  EXPECT_EQ(Stream(sequence).Run(6), "IDR0 tsa1<0 TSA2<0 tsa3<2 IDR0 tsa1<0 ");
+  sequence.irapsPerIdr = 0;
+  EXPECT_EQ(Stream(sequence).Run(6), "CRA8 tsa9<8 TSA10<8 tsa11<10 CRA16 tsa17<16 ");
+}
+
+TEST(HevcPictureOrder, KeepsLongTermPictures) {
+  HevcSequenceBlock sequence = Layers(1);
+  sequence.longTermRefCount = 2;
+  Stream stream(sequence);
+  EXPECT_EQ(stream.Run(2), "IDR0 TRAIL1<0 ");
+
+  EXPECT_EQ(stream.Add({.markLongTerm = true, .longTermIndex = 1}), "TRAIL2<1");
+  EXPECT_EQ(stream.plan.longTermIndex, 1);
+  EXPECT_EQ(stream.Run(2), "TRAIL3<2 TRAIL4<3 ");
+  EXPECT_EQ(stream.Add({.markLongTerm = true, .longTermIndex = 0}), "TRAIL5<4");
+  stream.Run(30);
+
+  // Only what the application names stays.
+  EXPECT_EQ(stream.Add({.longTermMask = 0b10, .useLongTerm = true}), "TRAIL36<2");
+  EXPECT_EQ(stream.plan.usedLongTermIndex, 1);
+  EXPECT_EQ(stream.plan.slice.longTermCount, 1u);
+  EXPECT_EQ(stream.plan.slice.set, -1);
+  EXPECT_EQ(stream.Run(1), "TRAIL37<36 ");
+  EXPECT_EQ(stream.Add({.useLongTerm = true}), "TRAIL38") << "nothing is left to refer to";
+}
+
+TEST(HevcPictureOrder, MayKeepLongTermPicturesThatAreNotUsed) {
+  HevcSequenceBlock sequence = Layers(2);
+  sequence.longTermRefCount = 2;
+  sequence.longTermRefMode = 1;
+  Stream stream(sequence);
+  stream.Add({.markLongTerm = true, .longTermIndex = 0});
+  stream.Add();
+  stream.Add({.markLongTerm = true, .longTermIndex = 1});
+  stream.Run(3);
+  EXPECT_EQ(stream.Add({.longTermMask = 0b01, .useLongTerm = true}), "TRAIL6<0");
+  EXPECT_EQ(stream.plan.slice.longTermCount, 2u);
+  EXPECT_EQ(stream.Run(1), "tsa7<6 ");
+  EXPECT_EQ(stream.Add({.longTermMask = 0b11, .useLongTerm = true}), "TRAIL8<2");
+}
+
+// Wherever in the pattern long-term pictures take over, the next pictures find their references.
+TEST(HevcPictureOrder, GoesOnAfterLongTermReferences) {
+  for (u32 layers = 1; layers <= 4; ++layers) {
+    HevcSequenceBlock sequence = Layers(layers);
+    sequence.longTermRefCount = 1;
+    for (u32 count = 0; count < 9; ++count) {
+      Stream stream(sequence);
+      stream.Add({.markLongTerm = true});
+      stream.Run(count);
+      stream.Add({.longTermMask = 1, .useLongTerm = true});
+      EXPECT_EQ(stream.plan.usedLongTermIndex, 0);
+      stream.Run(12);
+    }
+  }
+}
+
+TEST(HevcPictureOrder, RefusesWhatItHasNoRoomFor) {
+  HevcSequenceBlock sequence = Layers(4);
+  HevcPictureOrder order;
+  sequence.longTermRefCount = 12;
+  EXPECT_EQ(order.Initialize(sequence, 1), kResultOk);
+  EXPECT_EQ(order.GetSlotCount(), 16u);
+  for (const u32 count : {13u, 16u, ~0u}) {
+    sequence.longTermRefCount = count;
+    EXPECT_EQ(order.Initialize(sequence, 1), kResultInvalid);
+  }
+
+  sequence.longTermRefCount = 1;
+  Stream stream(sequence);
+  EXPECT_EQ(stream.Add({.markLongTerm = true, .longTermIndex = 1}), "refused7");
+  EXPECT_EQ(stream.Add({.typeRequest = 4, .markLongTerm = true}), "refused0");
+}
+
+}  // namespace
+}  // namespace roz
