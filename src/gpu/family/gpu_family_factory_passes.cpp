@@ -25,7 +25,8 @@
 #include "vp/enhance/denoise_strength_estimator.h"
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/mnr_filter_v1.h"
-#include "vp/enhance/motion/frc_base.h"
+#include "vp/enhance/motion/frc_v1.h"
+#include "vp/enhance/motion/frc_v2.h"
 #include "vp/enhance/two_pass_shader_filter.h"
 #include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
@@ -309,13 +310,11 @@ std::unique_ptr<CameraShakeFilter> GpuFamilyFactory::CreateCameraShakeFilter() {
 }
 
 std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() {
-  ROZ_FIRST_FORM();
-  return Make<FrcBase>();
+  return Make<FrcV1>();
 }
 
 std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() {
-  ROZ_FIRST_FORM();
-  return Make<FrcBase>();
+  return Make<FrcV2>();
 }
 
 }  // namespace roz

@@ -137,9 +137,10 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast, EnhanceStage::StaticGamma,
-                                     EnhanceStage::Detail, EnhanceStage::MosquitoNoise,
-                                     EnhanceStage::CameraShake};
+  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,    EnhanceStage::StaticGamma,
+                                     EnhanceStage::Detail,      EnhanceStage::MosquitoNoise,
+                                     EnhanceStage::CameraShake, EnhanceStage::FrameRateV1,
+                                     EnhanceStage::FrameRateV2};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
