@@ -309,12 +309,8 @@ std::unique_ptr<CameraShakeFilter> GpuFamilyFactory::CreateCameraShakeFilter() {
   return Make<CameraShakeFilter>();
 }
 
-std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() {
-  return Make<FrcV1>();
-}
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() { return Make<FrcV1>(); }
 
-std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() {
-  return Make<FrcV2>();
-}
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() { return Make<FrcV2>(); }
 
 }  // namespace roz
