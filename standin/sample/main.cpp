@@ -21,7 +21,8 @@ constexpr Road kRoads[] = {
     {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
     {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
-    {"d3d9 decode", RunDecode9Road},   {"d3d11 decode", RunDecode11Road},
+    {"d3d9 blt", RunBlt9Road},         {"d3d9 decode", RunDecode9Road},
+    {"d3d11 decode", RunDecode11Road},
 };
 
 constexpr const char* kInitFunctions = "mmdllInitUMDFuncs";

@@ -31,6 +31,9 @@ bool RunCommandsRoad(void* library);
 // the setting for plain copies lies in a registry that the session can't reach otherwise.
 bool RunBltRoad(void* library);
 
+// A Direct3D 9 application scales a video to the screen, with each processor that a GPU offers.
+bool RunBlt9Road(void* library);
+
 // A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
 // session's own copy of the library's code.
 bool RunColorFillRoad(void* library);
