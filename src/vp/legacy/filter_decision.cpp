@@ -93,6 +93,9 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   decision.sharpens =
       sharpens || plainMosquito || plainBlocks || decision.denoises || decision.sharpensByRange;
   decision.isAdaptive = adaptiveMosquito || adaptiveBlocks || falseContours;
+  decision.removesBlocks = adaptiveBlocks;
+  decision.removesMosquitoNoise = adaptiveMosquito;
+  decision.removesFalseContours = falseContours;
 
   const bool colors = Ask(kTweakVibrance, Query(FeatureId::ColorVibrance, 1)) ||
                       Ask(kTweakFleshTone, Query(FeatureId::FleshtoneEnhancement, 1)) ||
@@ -139,8 +142,8 @@ bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
   constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,    EnhanceStage::StaticGamma,
                                      EnhanceStage::Detail,      EnhanceStage::MosquitoNoise,
-                                     EnhanceStage::CameraShake, EnhanceStage::FrameRateV1,
-                                     EnhanceStage::FrameRateV2};
+                                     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
+                                     EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
