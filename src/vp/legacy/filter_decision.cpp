@@ -140,10 +140,10 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,    EnhanceStage::StaticGamma,
-                                     EnhanceStage::Detail,      EnhanceStage::MosquitoNoise,
-                                     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
-                                     EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
+  constexpr EnhanceStage kBuilt[] = {
+      EnhanceStage::Contrast,          EnhanceStage::StaticGamma, EnhanceStage::Detail,
+      EnhanceStage::MosquitoNoise,     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
+      EnhanceStage::HistogramContrast, EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
