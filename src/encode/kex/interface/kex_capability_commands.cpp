@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/os/power_services.h"
+#include "core/os/system_event_listener.h"
 #include "encode/kex/session/kex_stream_limits.h"
-#include "gpu/commands/command_writer.h"
 
 namespace roz {
 
@@ -97,7 +99,7 @@ enum QueryKind : u32 {
   kStreamLimits = 2,
   kDecodeFlag = 3,
   kOptimization = 4,
-  kEngineState = 5
+  kPowerSource = 5
 };
 
 Result QueryStreamLimits(VideoDevice* device, const u32* query, u32* answer) {
@@ -190,11 +192,12 @@ EncodeStatus QueryKexCapability(const KexCommandCall& call) {
     case kOptimization:
       *answer = options.bigSwOptimizationP2;
       return kEncodeOk;
-    case kEngineState: {
-      const CommandWriter* const writer = call.device->GetAuxObject(kEngineKex);
-      return writer != nullptr
-                 ? KexResultToStatus(writer->context->QueryEngineInfo(&answer[0], &answer[1]))
-                 : kEncodeFailed;
+    case kPowerSource: {
+      const SystemEventListener* const listener = call.device->shell->listener.get();
+      if (listener == nullptr || listener->power == nullptr) return kEncodeFailed;
+      answer[0] = listener->power->GetAcLineStatus();
+      answer[1] = listener->power->GetBatteryPercent();
+      return kEncodeOk;
     }
     default:
       return kEncodeBadArgument;

@@ -71,6 +71,11 @@ struct NotificationBlock {
   KexNotification notification;
 };
 
+void NotifyThunk(void* open) {
+  const KexNotification& notification = static_cast<KexOpenSession*>(open)->notification;
+  notification.function(notification.context);
+}
+
 // Bus, device and function, as hardware addresses are written.
 void PackLocation(const u32 (&location)[3], u32* word) {
   constexpr u32 kUsedBits = 0xFFFFF;
@@ -111,14 +116,20 @@ EncodeStatus KexH264Factory::Run(VideoDevice* device, Block& block,
                                .input = GetKexBlock<KexCommandInput>(block.input),
                                .output = GetKexBlock<KexCommandOutput>(block.output),
                                .resources = resources};
+  const bool creates = block.command == kCreateSession || block.command == kCreateDisplaySession;
+  if (creates) {
+    block.output = 0;  // the handle
+  } else if (call.output == nullptr) {
+    return kEncodeBadArgument;
+  }
+  if (block.command == kNegotiateVersion) return AgreeVersion(kVersion, call);
+  if (block.command == kNegotiateDisplayVersion) return AgreeVersion(kDisplayVersion, call);
+  if (device->kexEncodeOptions == nullptr) return kEncodeFailed;
   if (block.command == kCreateSession) return CreateSession(device, *call.input, &block.output);
   if (block.command == kCreateDisplaySession) {
     return CreateDisplaySession(device, block.input, &block.output);
   }
 
-  if (call.output == nullptr) return kEncodeBadArgument;
-  if (block.command == kNegotiateVersion) return AgreeVersion(kVersion, call);
-  if (block.command == kNegotiateDisplayVersion) return AgreeVersion(kDisplayVersion, call);
   call.output->mask = 0;
   switch (block.command) {
     case kDestroySession:
@@ -219,20 +230,19 @@ EncodeStatus KexH264Factory::AgreeVersion(InterfaceVersion newest, const KexComm
 
 EncodeStatus KexH264Factory::CreateSession(VideoDevice* device, const KexCommandInput& input,
                                            u32* handle) {
-  *handle = 0;
   const u32* const parameters = GetKexBlock(input.values[1]);
   if (parameters == nullptr) return kEncodeBadArgument;
-  if (device->kexEncodeOptions == nullptr) return kEncodeFailed;
+  auto open = Make<KexOpenSession>();
+  if (open == nullptr) return kEncodeFailed;
   const u32 level = version_.level;
   KexNotification notification;
   if (level >= 13 && (input.flags & 1) != 0) {
     const auto* const block = GetKexBlock<NotificationBlock>(input.values[3]);
     if (block == nullptr) return kEncodeBadArgument;
-    notification = block->notification;
+    open->notification = block->notification;
+    if (open->notification.function != nullptr) notification = {open.get(), NotifyThunk};
   }
 
-  auto open = Make<KexOpenSession>();
-  if (open == nullptr) return kEncodeFailed;
   const bool plays = device->kexEncodeOptions->enableIbPlayback;
   Result result = kResultOutOfMemory;
   switch (MapKexEngineCode(input.values[0])) {
@@ -273,7 +283,6 @@ EncodeStatus KexH264Factory::CreateSession(VideoDevice* device, const KexCommand
 
 EncodeStatus KexH264Factory::CreateDisplaySession(VideoDevice* device, u32 parameters,
                                                   u32* handle) {
-  *handle = 0;
   KexDisplayParams params;
   if (!ReadKexDisplayRequest(GetKexBlock(parameters), version_.level, &params)) {
     return kEncodeFailed;
