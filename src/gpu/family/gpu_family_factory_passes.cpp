@@ -27,6 +27,7 @@
 #include "vp/enhance/mnr_filter_v1.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/two_pass_shader_filter.h"
+#include "vp/hdr/hdr_processor.h"
 #include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
 #include "vp/kernels/procamp_kernels.h"
@@ -60,6 +61,10 @@ namespace {
 
 // Earlier families have no compute kernels for video.
 bool HasKernels(GpuVariant variant) { return variant >= GpuVariant::k130a; }
+
+bool HasHdrKernels(GpuVariant variant) {
+  return variant == GpuVariant::k130c || variant >= GpuVariant::k141a;
+}
 
 bool UsesKernels(const VideoDevice& device) {
   return UsesComputePasses(*device.shell, kSetting_EnableOCLShaders);
@@ -165,7 +170,7 @@ std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice
 }
 
 std::unique_ptr<ScalingOperation> GpuFamilyFactory::CreateScalingOperation() {
-  ROZ_FIRST_FORM();
+  if (HasHdrKernels(variant)) return Make<HdrProcessor>();
   return Make<ScalingOperation>();
 }
 
