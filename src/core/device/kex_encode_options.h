@@ -25,7 +25,7 @@ class KexEncodeOptions : public RootObject {
   bool engineFlagB = false, engineFlagC = false, engineFlagD = false, engineFlagE = false;
   bool engineFlagF = false, engineFlagG = false, capsFlag = false;
   bool twoPipeModeDisabled = false, mbOffloadingDisabled = false, reservedVmCacheDisabled = false;
-  bool enforceHrd = false, enableAsw = true;
+  bool enforceHrd = false, enableAsw = true, hasAsw = false;  // copies of the input
   bool enableYuvCopy = false, yuvCopyEnable = false;
   u32 bigSwOptimizationMode = 0;
   bool bigSwOptimizationP2 = false;

@@ -2,6 +2,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "encode/kex/task/kex_packages.h"
 
 namespace roz {
 
@@ -53,15 +54,6 @@ struct KexReferenceEntry {
 
 // The same picture once its type and references are decided.
 struct KexEncodeTaskParams {
-  struct ListCommand {
-    u32 kind = 0;  // 1 short-term, 2 long-term; 0 ends the list
-    u32 value = 0;
-  };
-  struct Marking {
-    u32 operation = 0;  // as in H.264; 0 ends the list
-    u32 a = 0, b = 0;
-  };
-
   KexPictureDescriptor picture;
   bool fieldPicture = false;
   KexPictureType pictureType = kKexPictureAuto;
@@ -69,9 +61,9 @@ struct KexEncodeTaskParams {
   bool mgsKeyPicture = false, referenceFlag = false;
   u32 temporalLayer = 0;
 
-  ListCommand list0Commands[4];
-  Marking markings[4];
-  ListCommand list1Commands[4];
+  KexEncodePackage::Command list0Commands[4];
+  KexEncodePackage::Marking markings[4];
+  KexEncodePackage::Command list1Commands[4];
   KexReferenceEntry references[3];  // list 0, its base layer, list 1
 
   u32 reconstructedBaseLuma = kKexNone, reconstructedBaseChroma = kKexNone;
@@ -86,7 +78,8 @@ struct KexEncodeTaskParams {
   u32 sideWords[2] = {};
 };
 
-// Receives every picture that a reference list decides: to encode it, or only to count it.
+// Receives every picture that a reference list decides: to encode it, or only to count it. Takes
+// the input over, also when it fails.
 class KexPictureVisitor {
  public:
   virtual ~KexPictureVisitor() = default;

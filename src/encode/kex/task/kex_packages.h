@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 #include "encode/kex/session/kex_session_config.h"
 #include "platform/types.h"
 
@@ -116,6 +118,19 @@ enum KexPackageSlot : u32 {
 };
 
 inline constexpr u32 kKexCommandBytes = 4096;  // of the packages of one submission
+
+// Who keeps tasks, by the packages that its tasks may have.
+enum KexTaskKind : u8 { kKexDisplayTask = 1, kKexTask = 2, kKexSvcTask = 4 };
+
+// The package that a slot with a payload becomes. Other slots have no bytes.
+struct KexPackageForm {
+  u32 id = 0;
+  u32 bytes = 0;      // of the payload
+  u8 acceptedBy = 0;  // KexTaskKind bits
+};
+const KexPackageForm& GetKexPackageForm(u32 slot);
+
+inline constexpr u32 kKexPayloadBytes = 3676;  // of all slots that tasks accept
 
 struct KexAddress {
   u32 high = 0, low = 0;
@@ -272,5 +287,36 @@ struct KexEncodePackage {
   u32 protectedInput = 0;
 };
 static_assert(sizeof(KexEncodePackage) == 96 * 4);
+
+// What the firmware says of a finished task. The Display session and the others read it in part
+// differently; settings can make it longer.
+struct KexFeedbackRecord {
+  u32 status = 0;
+  u32 hasOutput = 0, hasSecondOutput = 0;
+  u32 start = 0, bytes = 0;  // in the bitstream ring
+  u32 fillerBytes = 0;       // at its end
+  u32 ringIndex = 0;         // Display: an error
+  u32 secondStart = 0, secondBytes = 0;
+  u32 excludedBytes = 0, secondExcludedBytes = 0;  // at the end of the output
+  u32 streamWords[2] = {}, secondStreamWords[2] = {};
+  u32 pictureType = 0;
+  u32 word16 = 0;
+  u32 partUnits[4] = {};  // parts 1 to 4 of the output, in units of 8 bytes
+  u32 hasPadding = 0;     // behind the parts
+  u32 flags = 0;
+  u32 value4 = 0;  // with flag 4
+  u16 value5 = 0, half49 = 0;
+  u32 extra[2] = {};
+  u32 displayWords[11] = {};
+  u32 regionStart = 0, regionBytes = 0;  // of a second region of the output
+  u32 words40[152] = {};
+};
+static_assert(sizeof(KexFeedbackRecord) == 768);
+static_assert(offsetof(KexFeedbackRecord, pictureType) == 0x3C);
+static_assert(offsetof(KexFeedbackRecord, flags) == 0x58);
+static_assert(offsetof(KexFeedbackRecord, displayWords) == 0x6C);
+static_assert(offsetof(KexFeedbackRecord, regionStart) == 0x98);
+
+inline constexpr u32 kKexUnfinished = 0x10000001;  // status of a task that the firmware left
 
 }  // namespace roz

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <vector>
 
 #include "core/forward.h"
 #include "platform/types.h"
@@ -31,6 +32,12 @@ struct BlockCandidate {
   i32 candidateCount = 0, firstCandidate = 0;
 };
 static_assert(sizeof(BlockCandidate) == 24);
+
+// For all blocks of a level, row by row.
+struct CandidateList {
+  std::vector<BlockCandidate> entries;
+  u32 columns = 0, rows = 0;
+};
 
 // How the last pictures moved and what shall be done about it. One belongs to a video processor.
 struct StabilizationParams {

@@ -1,0 +1,246 @@
+#include "encode/kex/session/kex_display_session.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/adapter/platform_info.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/make.h"
+#include "encode/kex/session/transport_tables.h"
+#include "encode/kex/task/kex_firmware_interface.h"
+
+namespace roz {
+
+namespace {
+
+constexpr u32 kDefaultAudio = 0x1241;  // LPCM
+constexpr u32 kProtectableStream = 1;
+constexpr u32 kLargePicture = 1280 * 720;
+
+// What the firmware has to know of an output mode; the names are by the words' places.
+struct OutputMode {
+  u32 word0, word3, word6, word22;
+  bool isMultiplexed;
+};
+constexpr OutputMode kOutputModes[] = {{},
+                                       {1, 1, 0, 0, true},
+                                       {1, 1, 1, 1, true},
+                                       {0, 1, 0, 0, true},
+                                       {0, 1, 1, 0, false},
+                                       {1, 0, 0, 0, true},
+                                       {1, 0, 1, 1, true}};
+
+}  // namespace
+
+Result CreateDisplaySession(VideoDevice* device, const KexDisplayParams& params,
+                            std::unique_ptr<KexH264SessionRoot>* out) {
+  if (device == nullptr || out == nullptr || device->kexEncodeOptions == nullptr ||
+      device->kexEncodeOptions->capsFlag) {
+    return kResultFailed;
+  }
+  const u32 num = params.stream.frameRateNum, den = params.stream.frameRateDen;
+  if (den == 0 || num / den < 23 || num / den > 60) return kResultFailed;
+  *out = Make<KexH264DisplaySession>(params);
+  return *out != nullptr ? StartKexSession(device, out) : kResultOutOfMemory;
+}
+
+KexH264DisplaySession::KexH264DisplaySession(const KexDisplayParams& params)
+    : KexH264SessionRoot(kKexDisplay, params.stream, 1, {}), params_(params) {}
+
+bool KexH264DisplaySession::IsMultiplexed() const {
+  return kOutputModes[params_.outputMode].isMultiplexed;
+}
+
+bool KexH264DisplaySession::CheckStream(VideoDevice* device) {
+  if (!CheckStreamRange(device) || params_.outputMode == 0 ||
+      params_.outputMode >= std::size(kOutputModes)) {
+    return false;
+  }
+  SetDefaultConfig(device);
+  validGroups_ = kKexAllGroups;
+  config_.group18 = kDefaultAudio;
+  if (IsMultiplexed()) audioConfig_ = kDefaultAudio;
+  return true;
+}
+
+KexConfigTraits KexH264DisplaySession::GetTraits(const VideoDevice& device) const {
+  KexConfigTraits traits = KexH264SessionRoot::GetTraits(device);
+  traits.enforcesHrd = device.kexEncodeOptions->enforceHrd;
+  return traits;
+}
+
+EngineKind KexH264DisplaySession::GetEngine(const VideoDevice& device) const {
+  const bool usesDual = device.shell->platform->adapter.engineAvailable[kEngineKexDisplay] != 0;
+  return usesDual ? kEngineKexDual : kEngineKexDisplay;
+}
+
+u32 KexH264DisplaySession::GetDisplayLoadClass(const VideoDevice& device) const {
+  const bool isLarge = u64(stream_.width) * stream_.height > kLargePicture;
+  const bool isFast = stream_.frameRateNum / stream_.frameRateDen > 30;
+  const bool sharesWork = device.kexEncodeOptions->numInstances == 2;
+  return isLarge && (isFast || !sharesWork) ? 4 : 3;
+}
+
+Result KexH264DisplaySession::Initialize(VideoDevice* device) {
+  if (device == nullptr || !CheckStream(device) ||
+      CreatePackageWriter(device, &packageWriter_, GetEngine(*device),
+                          GetDisplayLoadClass(*device)) != kResultOk ||
+      CreateFirmware(device) != kResultOk) {
+    return kResultFailed;
+  }
+  KexPackageSet* const task = AcquireTask(device);
+  if (task == nullptr || !FillStartTask(*device, task) ||
+      SubmitTask(device, task, kKexStartSession) != kResultOk) {
+    return kResultFailed;
+  }
+  isInitialized_ = true;
+  RegisterFootprint(device);
+  return kResultOk;
+}
+
+Result KexH264DisplaySession::CreateFirmware(VideoDevice* device) {
+  constexpr u32 kLeastFeedback = 3, kMostFeedback = 32;
+  u32 feedbackCount = params_.feedbackCount;
+  if (feedbackCount != 0) {
+    feedbackCount = std::clamp(feedbackCount, kLeastFeedback, kMostFeedback);
+  }
+  tasks_ = Make<KexFirmwareInterface>(
+      packageWriter_.get(),
+      KexDisplayOutput{.width = stream_.width,
+                       .height = stream_.height,
+                       .mode = params_.outputMode,
+                       .usesFirstPid = params_.streamMode == kProtectableStream,
+                       .feedbackCount = feedbackCount,
+                       .localMode = device->kexEncodeOptions->localMode});
+  if (tasks_ == nullptr) return kResultFailed;
+  if (tasks_->Initialize(device, {}) == kResultOk) return kResultOk;
+  tasks_->Release(device);
+  tasks_ = nullptr;
+  return kResultFailed;
+}
+
+// --- What the firmware is told
+
+bool KexH264DisplaySession::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {
+  const bool isLocal = device.kexEncodeOptions->localMode;
+  const std::array<u32, 6> options = {IsMultiplexed(), 1, params_.sessionOption, 0, 0, isLocal};
+  if (task->SetPackage(kKexSlotSessionParameters, DescribeStart(device)) != kResultOk ||
+      task->SetPackage(kKexSlotSessionOptions, options) != kResultOk ||
+      task->SetPackage(kKexSlotStreamParameters, DescribeStream(device)) != kResultOk) {
+    return false;
+  }
+  if (!isLocal) return true;
+  const auto& firmware = static_cast<const KexFirmwareInterface&>(*tasks_);
+  return task->SetPackage(kKexSlotWorkAreas, firmware.GetWorkAreas()) == kResultOk;
+}
+
+KexH264DisplaySession::StreamParameters KexH264DisplaySession::DescribeStream(
+    const VideoDevice& device) const {
+  const OutputMode& mode = kOutputModes[params_.outputMode];
+  StreamParameters words = {};
+  words[0] = mode.word0;
+  words[3] = mode.word3;
+  words[6] = mode.word6;
+  words[22] = mode.word22;
+  words[134] = audioConfig_;
+
+  constexpr u64 kTicksPerSecond = 90000;
+  const u64 ticks = (stream_.frameRateDen * kTicksPerSecond << 32) / stream_.frameRateNum;
+  words[28] = u32(ticks >> 32);  // per frame, and its fraction
+  words[133] = u32(ticks);
+  if (mode.isMultiplexed) DescribeMultiplex(device.engineParameters->generation, &words);
+  return words;
+}
+
+void KexH264DisplaySession::DescribeMultiplex(u32 generation, StreamParameters* out) const {
+  StreamParameters& words = *out;
+  const bool isFirst = generation == 1, isProtectable = params_.streamMode == kProtectableStream;
+  constexpr u32 kAudioCodecBits = 0x1F, kVideoStream = 0xE0, kAacStream = 0xC0, kOtherAudio = 0xBD;
+  const TransportProgram program = {
+      .version = tableVersion_,
+      .isProtectable = isProtectable,
+      .isProtected = params_.protectionVersion == 0x20 || params_.protectionVersion == 0x21,
+      .profile = stream_.profile,
+      .level = stream_.level,
+      .videoPid = isProtectable ? 0x1011u : 0x1021u,
+      .audioPid = isProtectable ? 0x1100u : 0x1026u,
+      .audio = audioConfig_ & kAudioCodecBits,
+      .aacChannels = audioConfig_ >> 12 & 0xF};
+
+  words[1] = isProtectable;
+  words[4] = isProtectable && isFirst;
+  words[8] = 1;
+  words[9] = words[37] = words[130] = !isFirst;
+  words[10] = isFirst;
+  words[12] = isFirst ? 0xB8 : 0x17;
+  words[13] = 0x17;
+  words[26] = program.videoPid;
+  words[27] = kVideoStream;
+  words[29] = !isProtectable ? 5 : isFirst ? 7 : 0x17;
+  words[30] = program.audioPid;
+  words[31] = program.audio == kTransportAac ? kAacStream : kOtherAudio;
+  words[32] = isProtectable ? 0x78E : 0x3CC;
+  words[33] = isProtectable ? 900 : 0x1C2;
+  words[34] = isProtectable ? 7 : 5;
+  words[38] = isProtectable ? 0x780 : 0x3C0;
+  words[131] = isFirst ? 0 : 0x60;
+
+  // Places of the two tables behind word 43, and their lengths.
+  constexpr u32 kTables = 43, kTableWords = kTransportTableBytes / sizeof(u32);
+  words[39] = 0;
+  words[40] = words[41] = words[42] = kTableWords;
+  u8 packet[kTransportTableBytes];
+  WriteProgramAssociation(packet);
+  std::memcpy(&words[kTables], packet, sizeof(packet));
+  WriteProgramMap(program, packet);
+  std::memcpy(&words[kTables + kTableWords], packet, sizeof(packet));
+}
+
+// --- Work
+
+Result KexH264DisplaySession::SetConfig(VideoDevice* device, KexSessionConfig* config) {
+  const Result result = KexH264SessionRoot::SetConfig(device, config);
+  if (result != kResultOk || (config->groups & kKexGroup18) == 0) return result;
+
+  if (config->group18 != audioConfig_) {
+    audioConfig_ = config->group18;
+    constexpr u32 kVersions = 32;
+    tableVersion_ = (tableVersion_ + 1) % kVersions;
+  }
+  KexPackageSet* const task = AcquireTask(device);
+  if (task == nullptr ||
+      task->SetPackage(kKexSlotStreamParameters, DescribeStream(*device)) != kResultOk) {
+    return kResultFailed;
+  }
+  return SubmitTask(device, task, kKexConfigure);
+}
+
+Result KexH264DisplaySession::Control(VideoDevice* device, u32 code) {
+  if (device == nullptr || !isInitialized_) return kResultFailed;
+  enum Code : u32 { kStart = 1, kStop = 4 };
+  if (code == kStart) return Start(device);
+  if (code != kStop) return kResultOk;
+  KexPackageSet* const task = AcquireTask(device);
+  return task != nullptr ? SubmitTask(device, task, kKexDisplayStop) : kResultFailed;
+}
+
+Result KexH264DisplaySession::Start(VideoDevice* device) {
+  if (config_.groups != 0) {
+    KexSessionConfig config = config_;
+    if (SetConfig(device, &config) != kResultOk) return kResultFailed;
+  }
+  std::array<u32, 96> picture = {};
+  picture[2] = tasks_->bitstreamBufferSize;
+  picture[4] = params_.startValue;
+  picture[11] = stream_.height;
+  picture[12] = stream_.width;
+  picture[16] = 3;
+  KexPackageSet* const task = AcquireTask(device);
+  if (task == nullptr || task->SetPackage(kKexSlotDisplayPicture, picture) != kResultOk) {
+    return kResultFailed;
+  }
+  return SubmitTask(device, task, kKexDisplayPicture);
+}
+
+}  // namespace roz

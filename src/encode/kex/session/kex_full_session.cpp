@@ -1,0 +1,130 @@
+#include "encode/kex/session/kex_full_session.h"
+
+#include <array>
+
+#include "core/device/video_device.h"
+#include "core/make.h"
+#include "encode/kex/reference/kex_frame_reference_list.h"
+#include "encode/kex/session/kex_stream_limits.h"
+
+namespace roz {
+
+KexH264SessionA::KexH264SessionA(const KexFullParams& params)
+    : KexH264SessionRoot(kKexFull, params.stream, params.maxReferences, params.notification),
+      params_(params),
+      singleInstance_(params.singleInstance) {
+  usesSecondEngine_ = params.usesSecondEngine;
+  reservesReferences_ = params.reservesReferences;
+  reservedReferenceCount_ = params.reservesReferences ? params.reservedReferenceCount : 0;
+}
+
+bool KexH264SessionA::IsDualPipe() const {
+  return params_.usesBothPipes && HasKexFlag(capabilities_, kKexFullFeatures, 1);
+}
+
+void KexH264SessionA::AdoptStream(const KexReInitParams& params) {
+  KexH264SessionRoot::AdoptStream(params);
+  singleInstance_ = params.singleInstance;
+}
+
+bool KexH264SessionA::CheckStream(VideoDevice* device) {
+  if (!CheckStreamRange(device)) return false;
+  if (reservesReferences_ && (stream_.fieldMode || reservedReferenceCount_ == 0)) return false;
+  if (!CheckReferences()) return false;
+
+  const KexEncodeOptions& options = *device->kexEncodeOptions;
+  if (options.numInstances < 2 || options.singleInstance || IsDualPipe()) singleInstance_ = true;
+  SetDefaultConfig(device);
+  return true;
+}
+
+bool KexH264SessionA::CheckReferences() {
+  const u32 withoutBPictures = stream_.fieldMode ? 2 : 1;
+  u32 least = withoutBPictures + (HasKexFlag(capabilities_, kKexFlags, 0) ? 1 : 0);
+  dropsBPictures_ = maxReferences_ != 0 && maxReferences_ < least;
+  if (dropsBPictures_) {
+    if (maxReferences_ < withoutBPictures) return false;
+    least = withoutBPictures;
+  }
+  return CheckLevelLimits(stream_.level, macroblockCount_, least, reservedReferenceCount_,
+                          &maxReferences_);
+}
+
+KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
+  KexConfigTraits traits = KexH264SessionRoot::GetTraits(device);
+  traits.allowsBPictures =
+      HasKexFlag(capabilities_, kKexFlags, 0) && !dropsBPictures_ && !reservesReferences_;
+  traits.usesBothPipes = IsDualPipe();
+  traits.needsRateMargin = !device.engineParameters->rateOption;
+  return traits;
+}
+
+// --- Objects of the pipeline
+
+KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
+  return {.width = stream_.width,
+          .height = stream_.height,
+          .fieldMode = stream_.fieldMode,
+          .referenceCount = maxReferences_,
+          .compact = singleInstance_,
+          .blackPicture = params_.extensionMode != 0};
+}
+
+std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
+    const VideoDevice& device, const KexReferenceListParams& params) const {
+  return Make<KexFrameReferenceList>(
+      params,
+      KexFrameReferenceList::Options{.fieldMode = stream_.fieldMode,
+                                     .intraSecondField = device.engineParameters->intraSecondField,
+                                     .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0)});
+}
+
+bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {
+  KexSessionParameters parameters = DescribeStart(device);
+  parameters.singleInstance = singleInstance_;
+  parameters.extension[0] = u8(params_.extensionMode);
+  parameters.extension[1] = params_.extensionFlags[0];
+  parameters.extension[2] = params_.extensionFlags[1];
+  parameters.extension[3] = u8(params_.extensionPercentage);
+  if (task->SetPackage(kKexSlotSessionWord45, params_.extensionValue) != kResultOk ||
+      task->SetPackage(kKexSlotSessionParameters, parameters) != kResultOk) {
+    return false;
+  }
+  if (!IsDualPipe()) return true;
+  constexpr u32 kStreamWords = 139;
+  constexpr std::array<u32, kStreamWords> kStream = {0, 0, 0, 1};
+  constexpr std::array<u32, 6> kOptions = {1, 4};
+  return task->SetPackage(kKexSlotSessionOptions, kOptions) == kResultOk &&
+         task->SetPackage(kKexSlotStreamParameters, kStream) == kResultOk;
+}
+
+// --- Pictures
+
+bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& items,
+                                   KexPictureBinding* binding, KexPictureDescriptor* picture) {
+  const KexEncodeOptions& options = *device->kexEncodeOptions;
+  const KexPictureParams& params = *items.params;
+  if ((params.copyInput && !(options.hasAsw && options.enableAsw)) ||
+      (params.startsIntraRefresh && !HasKexFlag(capabilities_, kKexFullFeatures2, 1))) {
+    return false;
+  }
+  picture->copyInput = params.copyInput;
+  picture->copyTarget = items.copyTarget;
+  picture->copySecond = items.copySecond;
+  picture->startsIntraRefresh = params.startsIntraRefresh;
+  binding->protectedCopy = forcesProtectedInput;
+  if (!IsDualPipe()) return true;
+
+  // The references have to lie where the input does. They are lost when they move.
+  const bool isProtected = items.input->protectedContent || forcesProtectedInput;
+  bool hasMoved = false;
+  if (queue_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
+  if (hasMoved) picture->requestedType = kKexPictureIdr;
+  wasInputProtected = items.input->protectedContent;
+  picture->protectedInput = isProtected;
+  picture->disableTwoPipe = options.twoPipeModeDisabled;
+  picture->disableMbOffloading = true;
+  return true;
+}
+
+}  // namespace roz

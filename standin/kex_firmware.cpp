@@ -1,0 +1,101 @@
+#include "standin/kex_firmware.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace roz {
+
+namespace {
+
+enum PackageId : u32 {
+  kSession = 1,
+  kTaskInfo = 2,
+  kPicture = 0x3000001,
+  kPictureSurface = 0x5000001,
+  kRing = 0x5000004,
+  kFeedback = 0x5000005
+};
+
+constexpr u32 kNoRecord = 0xFFFFFFFF;
+constexpr u32 kIndexBytes = 8;  // before the records: the host's index and ours
+
+// Words of a record.
+enum RecordWord : u32 { kHasOutput = 1, kStart = 3, kBytes = 4, kRingOfOutput = 6, kType = 15 };
+
+}  // namespace
+
+const KexFirmware::Package* KexFirmware::Task::Find(u32 id) const {
+  const auto found = std::ranges::find(packages, id, &Package::id);
+  return found != packages.end() ? &*found : nullptr;
+}
+
+void KexFirmware::operator()(std::span<const u32> words) {
+  const size_t firstTask = tasks.size();
+  std::vector<std::pair<u32, u32>> places;  // of each task's record and output
+  while (words.size() >= 2 && words[0] >= 2 * sizeof(u32) &&
+         words[0] / sizeof(u32) <= words.size()) {
+    const auto payload = words.subspan(2, words[0] / sizeof(u32) - 2);
+    const auto address = [&] { return u64(payload[0]) << 32 | payload[1]; };
+    switch (words[1]) {
+      case kSession:
+      case kPictureSurface:
+        break;
+      case kTaskInfo:
+        tasks.emplace_back();
+        places.emplace_back(payload[4], payload[5]);
+        break;
+      case kRing:
+        buffers_.ring = address();
+        buffers_.ringBytes = payload[2];
+        break;
+      case kFeedback:
+        buffers_.feedback = address();
+        buffers_.recordCount = payload[2];
+        break;
+      default:
+        if (tasks.size() == firstTask) break;
+        tasks.back().packages.push_back({words[1], {payload.begin(), payload.end()}});
+    }
+    words = words.subspan(words[0] / sizeof(u32));
+  }
+
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (places[i].first == kNoRecord) continue;
+    const Package* const picture = tasks[firstTask + i].Find(kPicture);
+    constexpr u32 kPictureTypeWord = 16;
+    Finish(places[i].first, places[i].second, picture != nullptr,
+           picture != nullptr ? picture->payload[kPictureTypeWord] : 0);
+  }
+}
+
+void KexFirmware::EncodeDisplay() {
+  u8* const index = memory_.At(buffers_.feedback + sizeof(u32), sizeof(u32));
+  if (index != nullptr) Finish(*reinterpret_cast<u32*>(index), 0, true, 0);
+}
+
+void KexFirmware::Finish(u32 record, u32 ring, bool hasOutput, u32 pictureType) {
+  const u64 place = buffers_.feedback + kIndexBytes + u64(record) * recordBytes;
+  u8* const index = memory_.At(buffers_.feedback + sizeof(u32), sizeof(u32));
+  u8* const memory = memory_.At(place, recordBytes);
+  if (index == nullptr || memory == nullptr || record >= buffers_.recordCount) return;
+  std::memset(memory, 0, recordBytes);
+  if (hasOutput) {
+    u32& position = ringPositions_[ring & 1];
+    auto* const words = reinterpret_cast<u32*>(memory);
+    words[kHasOutput] = 1;
+    words[kStart] = position;
+    words[kBytes] = outputBytes;
+    words[kRingOfOutput] = ring;
+    words[kType] = pictureType < 4 ? pictureType : 0;
+
+    ++pictureCount_;
+    for (u32 i = 0; i < outputBytes; ++i) {
+      const u64 address = buffers_.ring + u64(ring) * buffers_.ringBytes + position;
+      if (u8* const byte = memory_.At(address)) *byte = u8(pictureCount_);
+      position = (position + 1) % buffers_.ringBytes;
+    }
+  }
+  *reinterpret_cast<u32*>(index) = (record + 1) % buffers_.recordCount;
+}
+
+}  // namespace roz
