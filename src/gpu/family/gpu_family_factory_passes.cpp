@@ -95,8 +95,8 @@ std::unique_ptr<PcomComposer> GpuFamilyFactory::CreatePcomComposer(VideoDevice* 
 }
 
 std::unique_ptr<VpOperationHandler> GpuFamilyFactory::CreateVpOperationHandler() {
-  ROZ_FIRST_FORM();
-  return Make<VpOperationHandler>();
+  if (HasHdrKernels(variant)) return Make<VpOperationHandler>(OperationSet::Hdr);
+  return Make<VpOperationHandler>(HasKernels(variant) ? OperationSet::Compute : OperationSet::Base);
 }
 
 std::unique_ptr<ExtensionOperationHandler> GpuFamilyFactory::CreateExtensionOperationHandler() {
