@@ -244,7 +244,8 @@ void FakeDeviceContext::AddFixedPatchPair(u32 value) {
 }
 
 Result FakeDeviceContext::QueryEngineInfo(u32* a, u32* b) {
-  *a = *b = 0;
+  *a = engineInfo[0];
+  *b = engineInfo[1];
   return kResultOk;
 }
 

@@ -74,6 +74,7 @@ class FakeDeviceContext : public DeviceContext {
   std::vector<u32> flushedEntries;  // values of the last FlushEntries
   u32 flushedMask = 0;
   i32 openUses = 0;
+  u32 engineInfo[2] = {};  // what the kernel driver says of the engine
 
  private:
   void AddFence(FenceEvent::Kind, VideoResource*);

@@ -16,15 +16,12 @@ const XepEncoderBlock::Version XepEncoderBlock::kVersions[] = {
     {0x10003, 0x12, 0x14, 0x11, 0x8000003, 40, 376},
     {0x1000C, 0x10, 0x11, 0x0E, 0x1000003, 48, 424},
     {0x1000D, 0x15, 0x16, 0x12, 0x1000003, 48, 424},
-    {0x1000E, 0x15, 0x16, 0x12, 0x1000003, 48, 424}};
+    {0x1000E, 0x15, 0x16, 0x12, 0x1000003, 48, 424},
+    {0, 0x14, 0, 0x13, 0x8000003, 384, 384}};
 
 namespace {
 
 enum CommonPackage : u32 { kInterfaceInfo = 1, kTaskHeader = 2, kSubmission = 0x30000001 };
-
-u64 GetAddress(const XepEncoderBlock::Package& package, u32 word) {
-  return package.payload[word] | u64(package.payload[word + 1]) << 32;
-}
 
 }  // namespace
 
@@ -54,7 +51,7 @@ void XepEncoderBlock::ReadPackage(const Package& package) {
   const std::vector<u32>& payload = package.payload;
   if (package.id == kSubmission) return;
   if (package.id == kInterfaceInfo) {
-    const u32 word = payload[0] != 0 ? payload[0] : payload[1];
+    const u32 word = isLegacy ? 0 : payload[0] != 0 ? payload[0] : payload[1];
     const auto* const found = std::ranges::find(kVersions, word, &Version::word);
     version_ = found != std::end(kVersions) ? found : nullptr;
     if (version_ == nullptr) ++mistakeCount;
@@ -73,15 +70,17 @@ void XepEncoderBlock::ReadPackage(const Package& package) {
   if (package.id != kTaskHeader) task.packages.push_back(package);
   if (package.id == version_->encode) task.isPicture = true;
   if (package.id == version_->feedbackRing) {
-    feedbackRing_ = GetAddress(package, 1);
-    recordCount_ = payload[3];
+    feedbackRing_ = ReadRing(package, recordCount_);
     recordSize_ = version_->recordSize;
   }
   if (package.id == version_->statistics) recordSize_ = version_->fullRecordSize;
-  if (package.id == version_->outputRing) {
-    outputRing_ = GetAddress(package, 1);
-    outputSize_ = payload[3];
-  }
+  if (package.id == version_->outputRing) outputRing_ = ReadRing(package, outputSize_);
+}
+
+u64 XepEncoderBlock::ReadRing(const Package& package, u32& size) const {
+  const std::vector<u32>& payload = package.payload;
+  size = payload[isLegacy ? 2 : 3];
+  return isLegacy ? u64(payload[0]) << 32 | payload[1] : u64(payload[2]) << 32 | payload[1];
 }
 
 void XepEncoderBlock::AnswerOldest() {
@@ -89,6 +88,7 @@ void XepEncoderBlock::AnswerOldest() {
 }
 
 void XepEncoderBlock::Answer(const Task& task) {
+  if (isLegacy && !task.isPicture) return;
   u8* const ring = Find(feedbackRing_, 8 + u64(recordSize_) * recordCount_);
   u8* const output = Find(outputRing_, outputSize_);
   if (ring == nullptr || output == nullptr) {

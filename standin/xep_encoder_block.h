@@ -36,6 +36,9 @@ class XepEncoderBlock {
   std::vector<Task> tasks;
   u32 mistakeCount = 0;  // packages that make no sense
 
+  // It is the older HEVC encoder, whose packets don't name a version. It answers only pictures.
+  bool isLegacy = false;
+
   // Whether tasks are answered at once, or only by AnswerOldest.
   bool answersAtOnce = true;
   void AnswerOldest();
@@ -47,6 +50,7 @@ class XepEncoderBlock {
   static const Version kVersions[];
 
   void ReadPackage(const Package& package);
+  u64 ReadRing(const Package& package, u32& size) const;
   void Answer(const Task& task);
   u8* Find(u64 address, u64 bytes) const;
 

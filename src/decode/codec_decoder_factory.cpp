@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "core/first_form.h"
 #include "core/make.h"
+#include "decode/codecs/av1/av1_decoder.h"
 #include "decode/codecs/h264/h264_decoder.h"
 #include "decode/codecs/h264/h264_legacy_decoder.h"
 #include "decode/codecs/hevc_decoder.h"
@@ -13,6 +13,7 @@
 #include "decode/codecs/mpeg2_decoder.h"
 #include "decode/codecs/mpeg4_decoder.h"
 #include "decode/codecs/vc1_decoder.h"
+#include "decode/codecs/vp9/vp9_decoder.h"
 #include "gpu/family/codec_bits.h"
 
 namespace roz {
@@ -70,17 +71,20 @@ constexpr CodecRow kCodecs[] = {
     {.codec = kCodecHevcMain10,
      .create = CreateSized<KdxHevcMain10Decoder, KdxCodecType::Hevc, 7077888>,
      .isTenBit = true},
+    {kCodecVp9, CreateSized<KdxVp9Decoder, KdxCodecType::Vp9, 7077888>},
+    {.codec = kCodecVp9TenBit,
+     .create = CreateSized<KdxVp9TenBitDecoder, KdxCodecType::Vp9, 7077888>,
+     .isTenBit = true},
+    {.codec = kCodecAv1,
+     .create = CreateSized<KdxAv1Decoder, KdxCodecType::Av1, 28311552>,
+     .isTenBit = true},
 };
 
 }  // namespace
 
 Codec CreateCodecDecoderObject(const DecodeFamilyTraits& traits, u32 codec, u32 width, u32 height) {
   const auto row = std::ranges::find(kCodecs, codec, &CodecRow::codec);
-  if (row == std::end(kCodecs)) {
-    ROZ_FIRST_FORM();  // VP9 and AV1 have no decoder objects yet
-    return nullptr;
-  }
-  if (width > row->maxWidth || height > row->maxHeight) return nullptr;
+  if (row == std::end(kCodecs) || width > row->maxWidth || height > row->maxHeight) return nullptr;
   Codec decoder = row->create(traits, width, height);
   if (decoder == nullptr) return nullptr;
   decoder->codec = codec;

@@ -2,8 +2,6 @@
 
 #include "core/device/encoder_options.h"
 #include "core/device/video_device.h"
-#include "core/log/log_categories.h"
-#include "core/log/trace_logger.h"
 #include "gpu/commands/command_writer.h"
 
 namespace roz {
@@ -32,21 +30,8 @@ Result EncodeCommandSubmitter::Begin(VideoDevice* device) {
 }
 
 Result EncodeCommandSubmitter::Submit(VideoDevice* device, const EngineTask& task) {
-  if (engine.writer == nullptr) return kResultFailed;
-  submission_.Clear();
-  if (!submission_.Append(task.words)) return kResultFailed;
-
-  u32* const words = submission_.GetWords();
-  for (const EngineAddress& address : task.addresses) {
-    const u32 low = address.lowByte / sizeof(u32), high = address.highByte / sizeof(u32);
-    if (address.plane == nullptr || low >= task.words.size() || high >= task.words.size() ||
-        !submission_.WriteAddress(*address.plane, words + low, words + high)) {
-      ROZ_LOG(kLogEncodePath);
-      return kResultFailed;
-    }
-  }
-  if (task.input != nullptr) submission_.UseResource(task.input, true);
-  return submission_.Submit(device, *engine.writer);
+  return engine.writer != nullptr ? submission_.SubmitTask(device, *engine.writer, task)
+                                  : kResultFailed;
 }
 
 Result EncodeCommandSubmitter::SignalCompletion(u32* value) {

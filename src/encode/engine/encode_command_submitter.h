@@ -1,24 +1,9 @@
 #pragma once
 
-#include <span>
-
 #include "encode/engine/engine_binding.h"
 #include "encode/engine/engine_submission.h"
 
 namespace roz {
-
-// A GPU address that the packages of a task name.
-struct EngineAddress {
-  const SurfaceBase* plane = nullptr;
-  u32 lowByte = 0, highByte = 0;  // where its two words lie among the packages, in bytes
-};
-
-// What a task of the newer encoders consists of when it is ready to go.
-struct EngineTask {
-  std::span<const u32> words;
-  std::span<const EngineAddress> addresses;
-  VideoResource* input = nullptr;  // the picture, if there is one
-};
 
 // Brings the tasks of one session of the newer encoders to its engine.
 class EncodeCommandSubmitter {

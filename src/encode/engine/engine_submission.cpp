@@ -66,6 +66,22 @@ Result EngineSubmission::Submit(VideoDevice* device, CommandWriter& writer) {
   return kResultOk;
 }
 
+Result EngineSubmission::SubmitTask(VideoDevice* device, CommandWriter& writer,
+                                    const EngineTask& task) {
+  Clear();
+  if (!Append(task.words)) return kResultFailed;
+  for (const EngineAddress& address : task.addresses) {
+    const u32 low = address.lowByte / sizeof(u32), high = address.highByte / sizeof(u32);
+    if (address.plane == nullptr || low >= task.words.size() || high >= task.words.size() ||
+        !WriteAddress(*address.plane, words_ + low, words_ + high)) {
+      ROZ_LOG(kLogEncodePath);
+      return kResultFailed;
+    }
+  }
+  if (task.input != nullptr) UseResource(task.input, true);
+  return Submit(device, writer);
+}
+
 void EngineSubmission::BeginUse(VideoDevice* device, DeviceContext& context) {
   for (u32 i = 0; i < resourceCount_; ++i) {
     VideoResource* const resource = resources_[i].resource;

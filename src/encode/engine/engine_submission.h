@@ -13,6 +13,19 @@ struct EnginePatchTypes {
   u32 low = 174, high = 175;
 };
 
+// A GPU address that a task names.
+struct EngineAddress {
+  const SurfaceBase* plane = nullptr;
+  u32 lowByte = 0, highByte = 0;  // where its two words lie among its words
+};
+
+// Work that is ready to go.
+struct EngineTask {
+  std::span<const u32> words;
+  std::span<const EngineAddress> addresses;
+  VideoResource* input = nullptr;  // the picture, if there is one
+};
+
 // Work for an encoder engine: words as its firmware reads them, the GPU addresses among them and
 // the resources that it uses. The one road on which encoders reach the host.
 class EngineSubmission {
@@ -39,6 +52,9 @@ class EngineSubmission {
 
   // Hands everything over. The words stay, for whoever looks at them, until Clear.
   Result Submit(VideoDevice* device, CommandWriter& writer);
+
+  // The same for a whole task, in place of what was there before.
+  Result SubmitTask(VideoDevice* device, CommandWriter& writer, const EngineTask& task);
 
  private:
   struct Address {

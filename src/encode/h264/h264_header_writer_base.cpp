@@ -26,10 +26,6 @@ H264BlockCounts::H264BlockCounts(const H264SequenceBlock& sequence)
     : full(CountBlocks(sequence.codedWidth, sequence.codedHeight)),
       small(CountBlocks(sequence.codedWidth / 4, sequence.codedHeight / 4)) {}
 
-H264HeaderWriterBase::~H264HeaderWriterBase() {
-  if (contextBuffer_ != nullptr) ROZ_LOG(kLogXepEncode);
-}
-
 Result H264HeaderWriterBase::Process(VideoDevice* device, PictureRequest* request) {
   if (request->kind != RequestKind::Picture) return EncodeStage::Process(device, request);
   auto& picture = static_cast<XepH264PictureRequest&>(*request);
@@ -41,8 +37,7 @@ Result H264HeaderWriterBase::Process(VideoDevice* device, PictureRequest* reques
 
 void H264HeaderWriterBase::Release(VideoDevice* device) {
   EncodeStage::Release(device);
-  if (contextBuffer_ != nullptr) device->DestroyResource(contextBuffer_);
-  contextBuffer_ = nullptr;
+  context_.Release(device);
 }
 
 u32 H264HeaderWriterBase::GetCodingType(u32 typeRequest) {
@@ -67,35 +62,21 @@ Result H264HeaderWriterBase::CreateContextBuffer(VideoDevice* device,
   const bool hasStatistics = sequence.statisticsMode != 0 && options.pictureStatistics;
   const bool hasSecondSet = sequence.secondPictureMode != 0 || hasStatistics;
 
-  u32 size = hasStatistics ? AlignUp(statisticsSize) : 0;
-  const auto reserve = [&size](u32 bytes) {
-    const u32 start = size;
-    size += bytes;
-    return start;
-  };
-  layout_ = {.lumaPitch = sequence.lumaPitch,
-             .chromaPitch = sequence.chromaPitch,
-             .slotCount = pictureCount,
-             .secondLumaPitch = sequence.lumaPitch,
-             .secondChromaPitch = sequence.chromaPitch};
-  for (u32 i = 0; i < pictureCount; ++i) {
-    layout_.slots[i].luma = reserve(lumaSize);
-    layout_.slots[i].chroma = reserve(chromaSize);
-    if (!hasSecondSet) continue;
-    layout_.secondSlots[i].luma = reserve(lumaSize);
-    layout_.secondSlots[i].chroma = reserve(chromaSize);
-  }
+  if (hasStatistics) context_.Reserve(AlignUp(statisticsSize));
+  context_.ReservePictures(pictureCount, sequence.lumaPitch, lumaSize, chromaSize, hasSecondSet);
   if (hasSecondSet) {
-    for (u32& area : layout_.areas) area = reserve(lumaSize);
+    for (u32& area : context_.layout.areas) area = context_.Reserve(lumaSize);
   }
   if (usesMotionAreas && options.largePictureStatistics) {
-    for (u32& area : layout_.motionAreas) area = reserve(generation_.outputSlotSize);
+    for (u32& area : context_.layout.motionAreas) {
+      area = context_.Reserve(generation_.outputSlotSize);
+    }
   }
-  return generation_.CreateBuffer(device, size, &contextBuffer_);
+  return context_.Create(device, generation_);
 }
 
 Result H264HeaderWriterBase::WriteContextBuffer(XepFirmwareInterface& packages) const {
-  return packages.WriteContextLayout(contextBuffer_, layout_);
+  return packages.WriteContextLayout(context_.resource, context_.layout);
 }
 
 H264SliceHeaderParams H264HeaderWriterBase::GetSliceParams(

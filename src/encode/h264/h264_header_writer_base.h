@@ -3,6 +3,7 @@
 #include "encode/h264/h264_syntax_writers.h"
 #include "encode/pipeline/encode_stage.h"
 #include "encode/pipeline/xep_h264_picture_request.h"
+#include "encode/xep/header/context_buffer.h"
 
 namespace roz {
 
@@ -13,8 +14,6 @@ namespace roz {
 // A picture that a later stage refuses leaves no trace: the next one takes its place.
 class H264HeaderWriterBase : public EncodeStage {
  public:
-  ~H264HeaderWriterBase() override;
-
   // Once; `usesMotionAreas` if the device has any.
   virtual Result Initialize(VideoDevice* device, const H264HeaderParameters& parameters,
                             bool usesMotionAreas) = 0;
@@ -54,8 +53,7 @@ class H264HeaderWriterBase : public EncodeStage {
   bool insertsAud_ = true;
 
  private:
-  VideoResource* contextBuffer_ = nullptr;
-  ContextLayout layout_;
+  ContextBuffer context_;
 };
 
 // The macroblocks of a picture: whole ones, and those of one with a quarter of its width and

@@ -6,7 +6,11 @@
 #include "core/make.h"
 #include "encode/interface/encode_command_factory.h"
 #include "encode/interface/external_encoder_factory.h"
+#include "encode/interface/legacy_hevc_factory.h"
+#include "encode/interface/xep_h264_factory.h"
+#include "encode/interface/xep_hevc_factory.h"
 #include "encode/interface/xep_library_factory.h"
+#include "encode/interface/xep_third_factory.h"
 
 namespace roz {
 
@@ -33,13 +37,13 @@ struct FactoryRow {
 constexpr FactoryRow kFactories[] = {
     {1, false, MakeFactory<XepLibraryFactory>},
     {101, false, MakeNone},  // KEX H.264
-    {102, false, MakeNone},  // XEP HEVC
-    {103, false, MakeNone},  // XEP H.264
+    {102, false, MakeFactory<XepHevcFactory>},
+    {103, false, MakeFactory<XepH264Factory>},
     {104, false, MakeFactory<EncodeCommandFactory>},
     {105, true, CreateKexRecordFactory},
-    {106, false, MakeNone},  // the older HEVC encoder
+    {106, false, MakeFactory<LegacyHevcFactory>},
     {107, true, CreateCapRegisterFactory},
-    {108, false, MakeNone},  // the third XEP session
+    {108, false, MakeFactory<XepThirdFactory>},
     {201, false, MakeFactory<ExternalEncoderFactory>},
 };
 

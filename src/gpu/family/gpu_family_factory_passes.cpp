@@ -292,8 +292,7 @@ std::unique_ptr<MnrFilterV1> GpuFamilyFactory::CreateMnrFilterV1() { return Make
 // --- Motion
 
 std::unique_ptr<MotionStatisticsFilter> GpuFamilyFactory::CreateMotionStatisticsFilter() {
-  ROZ_FIRST_FORM();
-  return nullptr;
+  return variant < GpuVariant::k143a ? Make<MotionStatisticsFilter>() : nullptr;
 }
 
 std::unique_ptr<BlockMatchShader> GpuFamilyFactory::CreateBlockMatchShader() {

@@ -138,7 +138,8 @@ bool FilterDecision::HasAny() const {
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
   constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast, EnhanceStage::StaticGamma,
-                                     EnhanceStage::Detail, EnhanceStage::MosquitoNoise};
+                                     EnhanceStage::Detail, EnhanceStage::MosquitoNoise,
+                                     EnhanceStage::CameraShake};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 

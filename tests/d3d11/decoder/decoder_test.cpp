@@ -95,7 +95,6 @@ TEST(Dx11Decoder, IncompletePicturesAreBlack) {
 
 TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
   constexpr u32 kChannels = kChannelEncode | kChannelCompute | kChannelShaderTest;
-  constexpr u32 kMissing = kCodecMjpeg | kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     Decoding decoding{GpuVariant(variant)};
     u32 profileCount = 0;
@@ -105,7 +104,7 @@ TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
       DecoderCreate11 create = {.description = {{}, 1920, 1088, kNv12}};
       decoding.host.CallVideo(1, i, &create.description.profile);
       const u32 codec = FindDecoderCodec(create.description.profile, VideoApi::Direct3D11);
-      if ((codec & (kChannels | kMissing)) != 0) continue;
+      if ((codec & kChannels) != 0) continue;
       SCOPED_TRACE(testing::Message() << variant << ", " << std::hex << codec);
       u32 configCount = 0;
       decoding.host.CallVideo(3, &create.description, &configCount);
@@ -212,6 +211,30 @@ TEST(Dx11Decoder, ComputeChannelAnswersForTheDevice) {
     call.outBytes = 8;
     EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call), kHrInvalidArgument);
   }
+}
+
+TEST(Dx11Decoder, EncodeChannelPassesCommandsWithTheirResources) {
+  constexpr u32 kRawInterface = 104, kUnknownCommand = 9999;
+  Decoding decoding(GpuVariant::k130c);
+  ASSERT_EQ(decoding.Create({kEncodeGuid, kRawInterface, 0, 0}), kHrOk);
+  Dx11Resource* const picture = decoding.host.CreateResource(kNv12, 64, 32);
+  u32 block[16] = {kUnknownCommand}, slice = 0;
+  struct {
+    void* block;
+    const u32* slices;
+  } input = {block, &slice};
+  DecoderExtension11 call = {
+      .in = &input, .inBytes = sizeof(input), .resourceCount = 1, .resources = &picture};
+  const auto send = [&] { return decoding.host.CallVideo(10, &decoding.player.decoder, &call); };
+  EXPECT_EQ(send(), kHrFail);
+  EXPECT_EQ(block[2], 0x80000003) << "the interface has answered";
+
+  block[2] = 0;
+  slice = 5;
+  EXPECT_EQ(send(), kHrInvalidArgument) << "the picture has no such slice";
+  call.inBytes = 4;
+  EXPECT_EQ(send(), kHrUnexpected);
+  EXPECT_EQ(block[2], 0u);
 }
 
 }  // namespace

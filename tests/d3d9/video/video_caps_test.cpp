@@ -81,12 +81,6 @@ bool IsChannel(const Guid& guid) {
   return (FindDecoderCodec(guid, VideoApi::Direct3D9) & kChannels) != 0;
 }
 
-// Some are offered before the library can make them.
-bool IsMissing(const Guid& guid) {
-  constexpr u32 kMissing = kCodecVp9 | kCodecVp9TenBit | kCodecAv1;
-  return (FindDecoderCodec(guid, VideoApi::Direct3D9) & kMissing) != 0;
-}
-
 void Application::UseDecoder(const Guid& guid) {
   constexpr u32 kSizes[][2] = {{0, 0},       {64, 32},     {720, 576},   {1920, 1088},
                                {2048, 1536}, {2304, 1296}, {4096, 2304}, {8192, 4352}};
@@ -171,7 +165,7 @@ TEST(VideoCaps, WhateverIsOfferedCanBeCreated) {
     EXPECT_GT(decoders.size(), 6u);
     for (const Guid& decoder : decoders) {
       SCOPED_TRACE(testing::Message() << std::hex << decoder.data1);
-      if (IsChannel(decoder) || IsMissing(decoder)) continue;
+      if (IsChannel(decoder)) continue;
       application.UseDecoder(decoder);
     }
 

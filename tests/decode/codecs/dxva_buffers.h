@@ -11,7 +11,8 @@ namespace roz {
 // Records as their publishers describe them: by the offset and width of each field. All other
 // bytes are 0.
 struct RecordField {
-  u32 offset, width, value;
+  u32 offset, width;
+  u64 value;
 };
 using RecordFields = std::vector<RecordField>;
 

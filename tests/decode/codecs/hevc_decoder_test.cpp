@@ -29,7 +29,7 @@ std::unique_ptr<KdxHevcDecoder> MakeDecoder(const DecodeSession& session, bool i
 }
 
 // 64 x 32 samples in blocks of 8 to 64.
-Buffer MakeParameters(const std::vector<PictureField>& fields = {}) {
+Buffer MakeParameters(const std::vector<RecordField>& fields = {}) {
   Buffer buffer = {ResourceFormat::PictureParamsData, std::vector<u8>(kParameterBytes)};
   SetFields(buffer.bytes, {{0, 2, 8}, {2, 2, 4}, {9, 1, 3}, {228, 4, 5}});
   std::fill_n(&buffer.bytes[124], 15, 0xFF);
@@ -41,7 +41,7 @@ const Buffer kBitstream = {ResourceFormat::BitStreamData, {0, 0, 1, 0x26, 1, 2, 
 const Buffer kSlices = {ResourceFormat::SliceControlData, std::vector<u8>(10)};
 
 // The block of the plainest picture.
-std::vector<u8> MakeBlock(const std::vector<PictureField>& fields) {
+std::vector<u8> MakeBlock(const std::vector<RecordField>& fields) {
   std::vector<u8> block(kBlockBytes);
   SetFields(block, {{14, 1, 3}, {236, 1, 0xFF}});
   std::fill_n(&block[124], 15, 0x7F);
@@ -112,7 +112,7 @@ TEST_P(HevcFamilies, ParametersBecomeTheBlocks) {
                 kResultOk);
       std::vector<u8> expected = MakeBlock(c.block);
       if (isMain10) SetFields(expected, {{238, 4, 0x00000101}});
-      EXPECT_EQ(GetCodecBlock(session, kSectionHevc, kBlockBytes), expected);
+      EXPECT_EQ(GetParameterBlock(session, kSectionHevc, kBlockBytes), expected);
     }
     session.Close();
   }
@@ -187,7 +187,7 @@ TEST(HevcDecoder, ScalingListsStay) {
     if (i == 0) picture.push_back(matrices);
     ASSERT_EQ(DecodePicture(session, picture), kResultOk);
     EXPECT_TRUE(std::ranges::equal(session.Read(0x204, kMatrixBytes), matrices.bytes));
-    const std::vector<u8> block = GetCodecBlock(session, kSectionHevc, kBlockBytes);
+    const std::vector<u8> block = GetParameterBlock(session, kSectionHevc, kBlockBytes);
     EXPECT_TRUE(std::ranges::equal(std::span(&block[228], 8), std::span(&matrices.bytes[992], 8)));
   }
   session.Close();

@@ -4,37 +4,21 @@
 #include <cstring>
 #include <random>
 
-#include "decode/messages/decode_message.h"
-#include "tests/decode/codecs/decode_session.h"
+#include "tests/decode/codecs/dxva_buffers.h"
 
 namespace roz {
 
-// A value in a record, as tables of published layouts give it.
-struct PictureField {
-  u32 offset, bytes;
-  u64 value;
-};
-
-inline void SetFields(std::vector<u8>& record, const std::vector<PictureField>& fields) {
-  for (const PictureField& field : fields) {
-    std::memcpy(&record[field.offset], &field.value, field.bytes);
+inline void SetFields(std::vector<u8>& record, const std::vector<RecordField>& fields) {
+  for (const RecordField& field : fields) {
+    std::memcpy(&record[field.offset], &field.value, field.width);
   }
 }
 
 // What an application's parameters become in the decoder block's.
 struct PictureCase {
   const char* name;
-  std::vector<PictureField> parameters, block;
+  std::vector<RecordField> parameters, block;
 };
-
-// The codec's own part of the last decode message.
-inline std::vector<u8> GetCodecBlock(DecodeSession& session, KdxSectionType section, u32 bytes) {
-  constexpr u32 kFlatOffset = 224;
-  u8* const message = session.block.message.data();
-  const u8* const block = session.traits.usesSectionedMessages ? FindKdxSection(message, section)
-                                                               : message + kFlatOffset;
-  return {block, block + bytes};
-}
 
 // What the create message says of the reference pictures. Only flat messages do.
 inline u32 GetCreateDpbBytes(DecodeSession& session, KdxCodecDecoderBase& decoder) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "encode/pipeline/encode_stage.h"
+#include "encode/xep/header/context_buffer.h"
 #include "encode/xep/header/hevc_picture_order.h"
 
 namespace roz {
@@ -14,7 +15,6 @@ class XepHevcEncodeTask;
 class HevcHeaderWriter : public EncodeStage {
  public:
   explicit HevcHeaderWriter(XepGenerationFactory& generation) : generation_(generation) {}
-  ~HevcHeaderWriter() override;
 
   Result WriteParameterSets(VideoDevice* device, const HevcHeaderParameters& parameters);  // once
 
@@ -61,9 +61,7 @@ class HevcHeaderWriter : public EncodeStage {
   Header vps_, sps_, pps_;
   Metadata masteringDisplay_, lightLevel_;
   HevcPictureOrder order_;
-
-  VideoResource* contextBuffer_ = nullptr;
-  ContextLayout layout_;
+  ContextBuffer context_;
 };
 
 }  // namespace roz

@@ -18,10 +18,18 @@ u32 GetCodingType(u32 typeRequest) {
 
 }  // namespace
 
-Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layersInUse) {
+bool HevcPicturePlan::BringsHeaders(u32 repeatMode) const {
+  enum RepeatMode : u32 { kAtRestarts = 1, kAtIdrPictures = 2 };
+  return isFirst || (repeatMode == kAtRestarts && isRestart) ||
+         (repeatMode == kAtIdrPictures && slice.nalKind == HevcNalKind::Idr);
+}
+
+Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layersInUse,
+                                    const HevcReferenceStructure& structure) {
   const u32 layerCount = sequence.temporalLayerCount;
   if (layerCount < 1 || layerCount > 4) return kResultInvalid;
   *this = {};
+  structure_ = &structure;
   std::ranges::fill(positionSlots_, kNone);
   std::ranges::fill(longTermSlots_, kNone);
   settings_ = {.layerCount = layerCount,
@@ -37,7 +45,7 @@ Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layer
   refresh_.idrPeriod = sequence.idrPeriod;
 
   if (settings_.longTermCount > kMaxSlots) return kResultInvalid;
-  slotCount_ = GetStructure().extraPictures + settings_.longTermCount + 1;
+  slotCount_ = structure_->extraPictures + settings_.longTermCount + 1;
   RequestLayers(layersInUse);
   layersInUse_ = requestedLayers_;
   return slotCount_ <= kMaxSlots ? kResultOk : kResultInvalid;
@@ -45,10 +53,6 @@ Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layer
 
 void HevcPictureOrder::RequestLayers(u32 count) {
   requestedLayers_ = std::clamp(count, 1u, settings_.layerCount);
-}
-
-const HevcReferenceStructure& HevcPictureOrder::GetStructure() const {
-  return GetHevcReferenceStructure(settings_.layerCount);
 }
 
 void HevcPictureOrder::Free(i32& slot) {
@@ -83,17 +87,17 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   }
 
   HevcSliceParameters& slice = plan.slice;
-  plan.slot = FindFreeSlot();
   slice.codingType = GetCodingType(request.typeRequest);
-  if (request.typeRequest == kRequestIdr) refresh_.isIdrRequested = true;
+  if (request.typeRequest == kRequestIdr) RequestIdr();
   if (request.useLongTerm) {
     if (!settings_.longTermStays) FreeLongTerm(request.longTermMask);
     FreePositions();
   }
 
+  plan.isFirst = refresh_.pictureCount == 0;
   plan.isRestart = IsRestartDue(request.timestamp);
-  const bool isIrap = plan.isRestart &&
-                      (refresh_.mode == 0 || refresh_.isIdrRequested || refresh_.pictureCount == 0);
+  const bool isIrap =
+      plan.isRestart && (refresh_.mode == 0 || refresh_.isIdrRequested || plan.isFirst);
   if (isIrap) {
     const bool isIdr = refresh_.isIdrRequested || (settings_.irapsPerIdr != 0 && irapCount_ == 0);
     slice.nalKind = isIdr ? HevcNalKind::Idr : HevcNalKind::Cra;
@@ -107,11 +111,13 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   }
 
   slice.temporalId = GetPosition().temporalId;
-  slots_[plan.slot].poc = pocBase_ + GetPosition().pocOffset;
   if (slice.codingType != 0) FindReference(request, plan);
-  Keep(plan);
   slice.set = request.useLongTerm || isIrap ? kNone : ChooseSet();
-  DropUnreachable(slice.set, slots_[plan.slot].poc);
+  const u32 poc = pocBase_ + GetPosition().pocOffset;
+  DropUnreachable(slice.set, poc);
+  plan.slot = FindFreeSlot();
+  slots_[plan.slot].poc = poc;
+  Keep(plan);
   DescribeReferences(plan);
   plan.refresh = ComputeIntraRefreshWindow(refresh_, settings_.width, 64, settings_.deblocks);
   Advance(plan, request.timestamp);
@@ -136,8 +142,11 @@ void HevcPictureOrder::StartAnew(HevcNalKind kind) {
   FreeLongTerm(0);
   if (kind == HevcNalKind::Idr) {
     position_ = pocBase_ = 0;
+  } else if (structure_->restartsAnywhere) {
+    pocBase_ += GetPosition().pocOffset;
+    position_ = 0;
   } else {
-    position_ = u32(GetStructure().positions.size()) - 1;
+    position_ = u32(structure_->positions.size()) - 1;
   }
 }
 
@@ -191,7 +200,7 @@ i32 HevcPictureOrder::ChooseSet() const {
 
 // A decoder drops the pictures that a slice's set doesn't name.
 void HevcPictureOrder::DropUnreachable(i32 setIndex, u32 poc) {
-  const HevcReferenceSet set = setIndex >= 0 ? GetStructure().sets[setIndex] : HevcReferenceSet();
+  const HevcReferenceSet set = setIndex >= 0 ? structure_->sets[setIndex] : HevcReferenceSet();
   for (i32& slot : std::span(positionSlots_, position_)) {
     if (slot == kNone) continue;
     bool isNamed = false;
@@ -205,12 +214,11 @@ void HevcPictureOrder::DropUnreachable(i32 setIndex, u32 poc) {
 }
 
 void HevcPictureOrder::DescribeReferences(HevcPicturePlan& plan) const {
-  const HevcReferenceStructure& structure = GetStructure();
   HevcSliceParameters& slice = plan.slice;
-  const u32 lsbMask = (1u << structure.pocLsbBits) - 1, poc = slots_[plan.slot].poc;
+  const u32 lsbMask = (1u << structure_->pocLsbBits) - 1, poc = slots_[plan.slot].poc;
   slice.pocLsb = poc & lsbMask;
-  slice.pocLsbBits = structure.pocLsbBits;
-  slice.setCount = u32(structure.sets.size());
+  slice.pocLsbBits = structure_->pocLsbBits;
+  slice.setCount = u32(structure_->sets.size());
 
   // Long-term pictures from the newest to the oldest; of those of one age, the highest index first.
   slice.hasLongTerm = settings_.longTermCount != 0;
@@ -227,9 +235,9 @@ void HevcPictureOrder::DescribeReferences(HevcPicturePlan& plan) const {
     slice.longTerm[place] = {
         .pocLsb = pocs[place] & lsbMask, .hasMsbCycle = true, .isUsed = slot == plan.referenceSlot};
   }
-  u32 cycle = poc >> structure.pocLsbBits;
+  u32 cycle = poc >> structure_->pocLsbBits;
   for (u32 i = 0; i < slice.longTermCount; ++i) {
-    const u32 entryCycle = pocs[i] >> structure.pocLsbBits;
+    const u32 entryCycle = pocs[i] >> structure_->pocLsbBits;
     slice.longTerm[i].msbCycle = cycle - entryCycle;
     cycle = entryCycle;
   }
@@ -250,7 +258,7 @@ void HevcPictureOrder::Advance(const HevcPicturePlan& plan, u32 time) {
   ++refresh_.pictureCount;
 
   // The last picture of a pattern is the first of the next.
-  const auto positions = GetStructure().positions;
+  const auto positions = structure_->positions;
   if (position_ + 1 == positions.size()) {
     const i32 last = std::exchange(positionSlots_[position_], kNone);
     FreePositions();

@@ -12,8 +12,12 @@ struct HevcPicturePlan {
   i32 referenceSlot = -1;      // -1: it refers to nothing
   i32 longTermIndex = -1;      // that it is given
   i32 usedLongTermIndex = -1;  // of the picture that it refers to, where the application chose it
+  bool isFirst = false;
   bool isRestart = false;  // could start the stream anew, though it may be refreshed part by part
   IntraRefreshWindow refresh;
+
+  // Whether the parameter sets come with it, as the stream's repeat mode wants.
+  bool BringsHeaders(u32 repeatMode) const;
 };
 
 // Keeps the order of an HEVC stream: temporal layers, references, IDR and CRA pictures, long-term
@@ -24,11 +28,12 @@ class HevcPictureOrder {
   static constexpr u32 kMaxSlots = 16;
 
   // kResultInvalid: more references than fit.
-  Result Initialize(const HevcSequenceBlock& sequence, u32 layersInUse);
+  Result Initialize(const HevcSequenceBlock& sequence, u32 layersInUse,
+                    const HevcReferenceStructure& structure);
   u32 GetSlotCount() const { return slotCount_; }
-  u32 GetPictureCount() const { return refresh_.pictureCount; }
 
   void RequestLayers(u32 count);  // from the next picture of the lowest layer on
+  void RequestIdr() { refresh_.isIdrRequested = true; }  // as its next picture
 
   // Gives a picture its place and goes on to the next.
   Result Add(const HevcPictureControlBlock& request, HevcPicturePlan& plan);
@@ -53,8 +58,7 @@ class HevcPictureOrder {
     u32 poc = 0;
   };
 
-  const HevcReferenceStructure& GetStructure() const;
-  const HevcPosition& GetPosition() const { return GetStructure().positions[position_]; }
+  const HevcPosition& GetPosition() const { return structure_->positions[position_]; }
 
   void Free(i32& slot);
   void FreePositions();
@@ -71,6 +75,7 @@ class HevcPictureOrder {
   void DescribeReferences(HevcPicturePlan& plan) const;
   void Advance(const HevcPicturePlan& plan, u32 time);
 
+  const HevcReferenceStructure* structure_ = nullptr;
   Settings settings_;
   u32 slotCount_ = 0;
   Slot slots_[kMaxSlots];

@@ -34,10 +34,24 @@ const HevcReferenceStructure kStructures[] = {{kOneLayer, std::span(kSets, 1), 1
                                               {kThreeLayers, std::span(kSets, 4), 2},
                                               {kFourLayers, std::span(kSets, 8), 3, 5}};
 
+const HevcReferenceStructure kLegacyStructures[] = {{kOneLayer, std::span(kSets, 1), 1, 4, true},
+                                                    {kTwoLayers, std::span(kSets, 2), 1, 4, true},
+                                                    {kThreeLayers, std::span(kSets, 4), 2, 4, true},
+                                                    {kFourLayers, std::span(kSets, 8), 2, 4, true}};
+
+const HevcReferenceStructure& Choose(const HevcReferenceStructure (&structures)[4],
+                                     u32 temporalLayerCount) {
+  return structures[std::clamp<u32>(temporalLayerCount, 1, std::size(structures)) - 1];
+}
+
 }  // namespace
 
 const HevcReferenceStructure& GetHevcReferenceStructure(u32 temporalLayerCount) {
-  return kStructures[std::clamp<u32>(temporalLayerCount, 1, std::size(kStructures)) - 1];
+  return Choose(kStructures, temporalLayerCount);
+}
+
+const HevcReferenceStructure& GetLegacyHevcReferenceStructure(u32 temporalLayerCount) {
+  return Choose(kLegacyStructures, temporalLayerCount);
 }
 
 }  // namespace roz

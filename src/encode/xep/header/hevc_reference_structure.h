@@ -31,8 +31,11 @@ struct HevcReferenceStructure {
   std::span<const HevcReferenceSet> sets;
   u32 extraPictures = 0;  // kept besides the current one
   u32 pocLsbBits = 4;
+  bool restartsAnywhere = false;  // a CRA picture begins a pattern, else it ends one
 };
 
-const HevcReferenceStructure& GetHevcReferenceStructure(u32 temporalLayerCount);  // 1 to 4
+// Of 1 to 4 temporal layers.
+const HevcReferenceStructure& GetHevcReferenceStructure(u32 temporalLayerCount);
+const HevcReferenceStructure& GetLegacyHevcReferenceStructure(u32 temporalLayerCount);
 
 }  // namespace roz

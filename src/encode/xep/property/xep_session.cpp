@@ -111,7 +111,6 @@ void XepSession::OnPropertyChanged(const XepProperty& source) {
   }
   packagesKnown &= ~source.packages;
   blocksKnown &= ~source.blocks;
-  blocksCached &= ~source.blocks;
 }
 
 XepProperty* XepSession::FindForApplication(XepPropertyId id) const {

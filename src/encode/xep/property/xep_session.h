@@ -42,8 +42,7 @@ class XepSession : public RootObject {
 
   // What is up to date.
   u32 packagesKnown = 0;  // to the firmware
-  u32 blocksKnown = 0;    // parameter blocks known to the later stages
-  u32 blocksCached = 0;   // parameter blocks of the session
+  u32 blocksKnown = 0;    // parameter blocks, to the later stages
 
   // For the properties.
   const PropertyTable& GetTable() const { return table_; }

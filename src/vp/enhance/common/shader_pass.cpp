@@ -34,8 +34,14 @@ void ConstantBlock::Release() {
 
 Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height, u32 dimensions) {
   const u32 groupWidth = row_.threads[0], groupHeight = row_.threads[1];
-  groupsX_ = (width + groupWidth - 1) / groupWidth;
-  groupsY_ = (height + groupHeight - 1) / groupHeight;
+  return SetGroups(device, (width + groupWidth - 1) / groupWidth,
+                   (height + groupHeight - 1) / groupHeight, groupWidth, groupHeight, dimensions);
+}
+
+Result ShaderPass::SetGroups(VideoDevice* device, u32 across, u32 down, u32 groupWidth,
+                             u32 groupHeight, u32 dimensions) {
+  groupsX_ = across;
+  groupsY_ = down;
   const ConstantWord words[] = {{0, groupsX_ * groupWidth},
                                 {4, groupsY_ * groupHeight},
                                 {8, u32(row_.fixedGroups[2])},

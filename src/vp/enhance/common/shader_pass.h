@@ -50,6 +50,9 @@ class ShaderPass {
 
   // Across and down; whole groups are made of them. `dimensions` is for the program.
   Result SetThreads(VideoDevice*, u32 width, u32 height, u32 dimensions = 2);
+  // The same for programs whose constants count other threads than those that run.
+  Result SetGroups(VideoDevice*, u32 across, u32 down, u32 groupWidth, u32 groupHeight,
+                   u32 dimensions = 2);
   Result SetConstants(VideoDevice* device, std::span<const ConstantWord> words) {
     return constants_.Write(device, words);
   }

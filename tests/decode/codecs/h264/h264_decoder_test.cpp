@@ -34,7 +34,7 @@ std::unique_ptr<KdxH264DecoderBase> MakeDecoder(const DecodeSession& session,
   return decoder;
 }
 
-Buffer MakeParameters(const std::vector<PictureField>& fields = {}, u32 bytes = kParameterBytes) {
+Buffer MakeParameters(const std::vector<RecordField>& fields = {}, u32 bytes = kParameterBytes) {
   Buffer buffer = {ResourceFormat::PictureParamsData, std::vector<u8>(bytes)};
   SetFields(buffer.bytes, {{0, 2, 3}, {2, 2, 1}, {6, 2, kFrameMbsOnly}, {12, 4, 5}});
   std::fill_n(&buffer.bytes[16], 16, 0xFF);
@@ -50,7 +50,7 @@ const Buffer kBitstream = {ResourceFormat::BitStreamData, {0, 0, 1, 0x65, 1, 2, 
 const Buffer kSlices = {ResourceFormat::SliceControlData, {0, 0, 0, 0, 8, 0, 0, 0, 0, 0}};
 
 // The block of the plainest picture.
-std::vector<u8> MakeBlock(const std::vector<PictureField>& fields) {
+std::vector<u8> MakeBlock(const std::vector<RecordField>& fields) {
   std::vector<u8> block(kBlockBytes);
   SetFields(block, {{4, 4, 30}, {8, 4, 4}});
   std::fill_n(&block[36], 224, 16);
@@ -127,7 +127,7 @@ TEST_P(H264Families, ParametersBecomeTheBlocks) {
         kResultOk);
     std::vector<u8> expected = MakeBlock(c.block);
     if (!session.traits.hasNewH264) std::fill(&expected[kReferenceFlags], &*expected.end(), 0);
-    EXPECT_EQ(GetCodecBlock(session, kSectionH264, kBlockBytes), expected);
+    EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes), expected);
   }
   session.Close();
 }
@@ -206,7 +206,7 @@ TEST(H264Decoder, LevelFollowsThePictureSize) {
                                               {175, 1, c.told},
                                               {227, 1, c.told != 0 ? 0x80u : 0u}});
     ASSERT_EQ(DecodePicture(session, {parameters, MakeMatrices(), kBitstream, kSlices}), kResultOk);
-    const std::vector<u8> block = GetCodecBlock(session, kSectionH264, kBlockBytes);
+    const std::vector<u8> block = GetParameterBlock(session, kSectionH264, kBlockBytes);
     EXPECT_EQ(block[4], c.expected);
     session.Close();
   }
@@ -229,7 +229,7 @@ TEST(H264Decoder, ZigzagListsAreReordered) {
 
   const auto getLists = [&](const Buffer& parameters) {
     EXPECT_EQ(DecodePicture(session, {parameters, matrices, kBitstream, kSlices}), kResultOk);
-    const std::vector<u8> block = GetCodecBlock(session, kSectionH264, kBlockBytes);
+    const std::vector<u8> block = GetParameterBlock(session, kSectionH264, kBlockBytes);
     const std::vector<u8> lists(&block[36], &block[260]);
     EXPECT_TRUE(std::ranges::equal(session.Read(0x204, 224), lists));
     return lists;
@@ -323,9 +323,9 @@ TEST(H264Decoder, ReferencesAreLimitedToTheRoomForThem) {
   };
   ASSERT_EQ(DecodePicture(session, decode(2)), kResultOk);
   ASSERT_EQ(session.Decode(decode(5)), kResultOk);
-  EXPECT_EQ(GetCodecBlock(session, kSectionH264, kBlockBytes)[22], 2);
+  EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[22], 2);
   ASSERT_EQ(DecodePicture(session, decode(5)), kResultOk);
-  EXPECT_EQ(GetCodecBlock(session, kSectionH264, kBlockBytes)[22], 5);
+  EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[22], 5);
   session.Close();
 }
 
@@ -354,7 +354,7 @@ TEST(H264Decoder, PrivateStreamsUseTheBlocksOwnReferences) {
   ASSERT_TRUE(session.traits.usesAuxOutput);
   const auto decoder = MakeDecoder(session);
   session.Open(decoder.get());
-  const auto decode = [&](const std::vector<PictureField>& fields) {
+  const auto decode = [&](const std::vector<RecordField>& fields) {
     return DecodePicture(session, {MakeParameters(fields), MakeMatrices(), kBitstream, kSlices});
   };
   const auto getFlags = [&] {
@@ -414,7 +414,7 @@ TEST(H264Decoder, ViewsOfStereoStreams) {
                            {16 + list * 32, 2, reference | 1}});
     }
     const auto getViews = [&] {
-      const std::vector<u8> block = GetCodecBlock(session, kSectionH264, kBlockBytes);
+      const std::vector<u8> block = GetParameterBlock(session, kSectionH264, kBlockBytes);
       return std::vector<u8>(&block[kViews], &block[kReferenceFlags]);
     };
     EXPECT_EQ(getViews(), expected);
@@ -424,12 +424,12 @@ TEST(H264Decoder, ViewsOfStereoStreams) {
     EXPECT_EQ(decode(MakeParameters()), kResultFailed);  // of one view
     ASSERT_EQ(decode(MakeViewParameters(16, 15)), kResultOk);
     EXPECT_EQ(getViews()[12 + 96], 15);  // 18 don't fit into a list
-    EXPECT_EQ(GetCodecBlock(session, kSectionH264, kBlockBytes)[kReferenceFlags], 0);
+    EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[kReferenceFlags], 0);
 
     Buffer profile = MakeViewParameters(2, 0);
     SetFields(profile.bytes, {{175, 1, 0xC0}, {227, 1, 0x80}});
     ASSERT_EQ(decode(profile), kResultOk);
-    EXPECT_EQ(GetCodecBlock(session, kSectionH264, kBlockBytes)[0], 4);
+    EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[0], 4);
     DecodeBrokenPictures(session, {MakeViewParameters(2, 1), MakeMatrices(), kBitstream, kSlices},
                          200);
     session.Close();
@@ -444,7 +444,7 @@ TEST(H264Decoder, ViewsInTheBlocksLayout) {
   std::iota(views.bytes.begin(), views.bytes.end(), 1);
   ASSERT_EQ(DecodePicture(session, {views, MakeParameters(), MakeMatrices(), kBitstream, kSlices}),
             kResultOk);
-  const std::vector<u8> block = GetCodecBlock(session, kSectionH264, kBlockBytes);
+  const std::vector<u8> block = GetParameterBlock(session, kSectionH264, kBlockBytes);
   EXPECT_TRUE(std::ranges::equal(std::span(&block[kViews], 140), views.bytes));
   views.bytes.pop_back();
   EXPECT_EQ(DecodePicture(session, {views}), kResultFailed);

@@ -18,8 +18,11 @@ using Request = HevcPictureControlBlock;
 class Stream {
  public:
   explicit Stream(const HevcSequenceBlock& sequence, u32 layersInUse = 4)
-      : structure_(GetHevcReferenceStructure(sequence.temporalLayerCount)) {
-    EXPECT_EQ(order.Initialize(sequence, layersInUse), kResultOk);
+      : Stream(sequence, layersInUse, GetHevcReferenceStructure(sequence.temporalLayerCount)) {}
+  Stream(const HevcSequenceBlock& sequence, u32 layersInUse,
+         const HevcReferenceStructure& structure)
+      : structure_(structure) {
+    EXPECT_EQ(order.Initialize(sequence, layersInUse, structure_), kResultOk);
   }
 
   // "IDR0" or "TSA5<4": the kind, the order count, and that of the reference.
@@ -160,6 +163,22 @@ TEST(HevcPictureOrder, RestartsAnywhereInThePattern) {
   EXPECT_EQ(Stream(sequence).Run(6), "CRA8 tsa9<8 TSA10<8 tsa11<10 CRA16 tsa17<16 ");
 }
 
+// The older encoder has one slot less for four layers, and goes on counting at CRA pictures.
+TEST(HevcPictureOrder, OfTheOlderEncoder) {
+  HevcSequenceBlock sequence = Layers(4);
+  const HevcReferenceStructure& structure = GetLegacyHevcReferenceStructure(4);
+  Stream stream(sequence, 4, structure);
+  EXPECT_EQ(stream.Run(11),
+            "IDR0 tsa1<0 TSA2<0 tsa3<2 TSA4<0 tsa5<4 TSA6<4 tsa7<6 TRAIL8<0 tsa9<8 TSA10<8 ");
+  EXPECT_EQ(stream.order.GetSlotCount(), 3u);
+  EXPECT_EQ(Stream(sequence, 1, structure).Run(3), "IDR0 TRAIL8<0 TRAIL16<8 ");
+
+  sequence.idrPeriod = 3;
+  sequence.irapsPerIdr = ~0u;
+  EXPECT_EQ(Stream(sequence, 4, structure).Run(8),
+            "IDR0 tsa1<0 TSA2<0 CRA3 tsa4<3 TSA5<3 CRA6 tsa7<6 ");
+}
+
 TEST(HevcPictureOrder, KeepsLongTermPictures) {
   HevcSequenceBlock sequence = Layers(1);
   sequence.longTermRefCount = 2;
@@ -216,11 +235,11 @@ TEST(HevcPictureOrder, RefusesWhatItHasNoRoomFor) {
   HevcSequenceBlock sequence = Layers(4);
   HevcPictureOrder order;
   sequence.longTermRefCount = 12;
-  EXPECT_EQ(order.Initialize(sequence, 1), kResultOk);
+  EXPECT_EQ(order.Initialize(sequence, 1, GetHevcReferenceStructure(4)), kResultOk);
   EXPECT_EQ(order.GetSlotCount(), 16u);
   for (const u32 count : {13u, 16u, ~0u}) {
     sequence.longTermRefCount = count;
-    EXPECT_EQ(order.Initialize(sequence, 1), kResultInvalid);
+    EXPECT_EQ(order.Initialize(sequence, 1, GetHevcReferenceStructure(4)), kResultInvalid);
   }
 
   sequence.longTermRefCount = 1;

@@ -260,14 +260,13 @@ TEST(XepSessionTest, SetClearsWhatWasBound) {
   Session session(kHevcPropertyTable);
   session.ReadProperty(1, Hevc::TargetBitrate, {.blocks = 0x10});
   session.ReadProperty(0, Hevc::InputPictureResource, {.packages = 0x2, .blocks = 0x800});
-  session.packagesKnown = session.blocksKnown = session.blocksCached = ~0u;
+  session.packagesKnown = session.blocksKnown = ~0u;
 
   session.Set(Hevc::TargetBitrate, 5);  // of layer 0
   EXPECT_EQ(session.blocksKnown, ~0u);
   session.Set(Hevc::LayerIndex, 1);
   session.Set(Hevc::TargetBitrate, 5);
   EXPECT_EQ(session.blocksKnown, ~0x10u);
-  EXPECT_EQ(session.blocksCached, ~0x10u);
 
   // The same picture again is a picture of its own.
   session.Set(Hevc::LayerIndex, 0);

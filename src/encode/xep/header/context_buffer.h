@@ -1,0 +1,32 @@
+#pragma once
+
+#include "core/forward.h"
+#include "core/root_object.h"
+#include "encode/xep/firmware/firmware_records.h"
+
+namespace roz {
+
+// The buffer in which an encoder keeps its decoded pictures, for later ones to refer to. First it
+// is divided, then created.
+class ContextBuffer {
+ public:
+  ContextBuffer() = default;
+  ContextBuffer(const ContextBuffer&) = delete;
+  ~ContextBuffer();
+
+  // Answers where the part begins. Sizes are in bytes.
+  u32 Reserve(u64 size);
+  void ReservePictures(u32 count, u32 pitch, u64 lumaSize, u64 chromaSize, bool hasSecondSet);
+  u64 GetSize() const { return size_; }
+
+  Result Create(VideoDevice* device, XepGenerationFactory& generation);
+  void Release(VideoDevice* device);
+
+  ContextLayout layout;
+  VideoResource* resource = nullptr;
+
+ private:
+  u64 size_ = 0;
+};
+
+}  // namespace roz

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "vp/legacy/stabilisation/frame_analyzer.h"
+#include "vp/legacy/stabilisation/picture_pyramid.h"
+
+namespace roz {
+
+// Measures how the camera moves, for the simple kind of stabilisation: the CPU reads what the GPU
+// finds in each size of the picture before the next one is searched.
+class StatisticsPass : public RootObject {
+ public:
+  static bool IsWanted(const VideoDevice&);
+
+  // Nothing happens unless it is wanted, and with pictures that aren't NV12.
+  Result Run(VideoDevice*, VideoResource* picture, StabilizationParams&, bool reset);
+
+  // Searches a picture in the one before. A standalone call does that for a single level of the
+  // picture, anew or, with `predictFromModel`, without the edges; `dense` has no meaning here.
+  Result RunLevel(VideoDevice*, VideoResource* results, VideoResource* picture, i32 level,
+                  bool reset, bool standalone, bool predictFromModel, bool dense);
+
+  void ReleaseResources(VideoDevice*);
+
+ private:
+  Result SetUp(VideoDevice*, const LevelOptions&);
+  Result SearchLevels(VideoDevice*, bool reset);
+  Result Analyze(VideoDevice*, StabilizationParams*, bool reset);
+
+  PicturePyramid pyramid_;
+  FrameAnalyzerBase frameAnalyzer_;
+  CameraMotionAnalyzer motionAnalyzer_;
+  bool isActive_ = false;
+};
+
+}  // namespace roz
