@@ -25,7 +25,8 @@ Result Compose(const PipelineCall& call) {
   u32 result = kPcomOk;
   for (u32 i = 0; i < count && result == kPcomOk; ++i) {
     PcomStreamEntry entry;
-    std::memcpy(&entry, &call.parameters[2 + i * sizeof(entry) / sizeof(u32)], sizeof(entry));
+    std::memcpy(static_cast<void*>(&entry), &call.parameters[2 + i * sizeof(entry) / sizeof(u32)],
+                sizeof(entry));
     result = layers.CreatePcomBltRequest(call.device, call.surfaces[1 + i], entry);
   }
   composer.SetOutputFormat(u32(to->format));

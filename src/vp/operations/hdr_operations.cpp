@@ -36,7 +36,7 @@ static_assert(sizeof(P010ConversionParams) == 48);
 template <typename Params>
 Params Read(const PipelineCall& call) {
   Params params;
-  std::memcpy(&params, call.parameters, sizeof(params));
+  std::memcpy(static_cast<void*>(&params), call.parameters, sizeof(params));
   return params;
 }
 

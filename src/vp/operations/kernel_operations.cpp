@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "vp/enhance/passes/picture_kernels.h"
 #include "vp/operations/operation_row.h"

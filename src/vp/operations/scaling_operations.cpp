@@ -69,7 +69,7 @@ std::span<const OperationRow> GetScalingOperations() { return kRows; }
 
 namespace {
 
-enum Weights : i32 { kCubic = 1, kForSizes = 2 };
+enum class Weights { Cubic, ForSizes };
 
 // draw(weights, rects)
 template <typename Draw>
@@ -79,7 +79,7 @@ Result RunWithWeights(const PipelineCall& call, Weights weights, Draw draw) {
   if (!HasExtent(to) || !HasExtent(from)) return kResultFailed;
   VideoResource* texture = nullptr;
   Result result = CreateCubicWeightTexture(call.device, &texture);
-  if (result == kResultOk && weights == kForSizes) {
+  if (result == kResultOk && weights == Weights::ForSizes) {
     result =
         FillSincFilterTable(call.device, texture, (to.right - to.left) / (from.right - from.left),
                             (to.bottom - to.top) / (from.bottom - from.top), 0);
@@ -100,13 +100,12 @@ Result BuildPassChainSingle(const PipelineCall& call) {
   if (!HasAll(call, 11)) return kResultFailed;
   const i32 weights = TruncateTo<i32>(call.GetFloat(10));
   SurfaceBase *const to = call.GetPlane(0), *const from = call.GetPlane(1);
-  if ((weights != kCubic && weights != kForSizes) || to == nullptr || from == nullptr) {
-    return kResultFailed;
-  }
-  return RunWithWeights(
-      call, Weights(weights), [&](SurfaceBase* texture, const OperationRects& rects) {
-        return RunShaderOp41(call.device, to, from, texture, rects.to, rects.from);
-      });
+  if (weights < 1 || weights > 2 || to == nullptr || from == nullptr) return kResultFailed;
+  return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
+                        [&](SurfaceBase* texture, const OperationRects& rects) {
+                          return RunShaderOp41(call.device, to, from, texture, rects.to,
+                                               rects.from);
+                        });
 }
 
 Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix& matrix) {
@@ -114,15 +113,14 @@ Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix&
   const f32 weights = call.GetFloat(19);
   SurfaceBase *const to = call.GetPlane(0), *const luma = call.GetPlane(1),
                      *const chroma = call.GetPlane(1, 1);
-  if ((weights != kCubic && weights != kForSizes) || to == nullptr || chroma == nullptr) {
-    return kResultFailed;
-  }
-  return RunWithWeights(
-      call, Weights(i32(weights)), [&](SurfaceBase* texture, const OperationRects& rects) {
-        return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format, chroma->format,
-                             rects.to, rects.from, matrix, TruncateTo<u32>(call.GetFloat(10)),
-                             call.GetFloat(16));
-      });
+  if ((weights != 1 && weights != 2) || to == nullptr || chroma == nullptr) return kResultFailed;
+  return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
+                        [&](SurfaceBase* texture, const OperationRects& rects) {
+                          return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format,
+                                               chroma->format, rects.to, rects.from, matrix,
+                                               TruncateTo<u32>(call.GetFloat(10)),
+                                               call.GetFloat(16));
+                        });
 }
 
 }  // namespace roz
