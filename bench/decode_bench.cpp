@@ -1,33 +1,97 @@
 #include <benchmark/benchmark.h>
 
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "d3d11/device/device_creation.h"
 #include "d3d9/device/host_boundary.h"
+#include "decode/decode_family_traits.h"
 #include "platform/os_machine.h"
+#include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "tests/gpu/cost_counter.h"
 
 namespace roz {
 namespace {
 
-// All calls of a Direct3D 9 application for one small picture, with what the stand-ins do for it.
-void DecodePicture(benchmark::State& state) {
+// The decoder block at its engine. What it allocates is not the library's.
+class Decoder {
+ public:
+  Decoder(Gpu& gpu, VideoDevice& device, DecoderBlock& block) {
+    const DecodeFamilyTraits traits(*device.shell->familyCaps);
+    gpu.SetHandler(traits.GetDecodeEngine(), [this, &block](std::span<const u32> words) {
+      const u32 before = CountAllocations();
+      block(words);
+      allocations += CountAllocations() - before;
+    });
+  }
+  u32 allocations = 0;
+};
+
+// All calls of an application for one small picture, with what the stand-ins do for it.
+template <typename Play>
+void MeasurePictures(benchmark::State& state, const Decoder& decoder, const Play& play) {
+  for (u32 i = 0; i < 16; ++i) {
+    if (!play()) return state.SkipWithError("a picture failed");
+  }
+  const u32 allocations = CountAllocations() - decoder.allocations, locks = CountLocks();
+  for (auto _ : state) play();
+  const f64 count = f64(state.iterations());
+  state.counters["allocations"] =
+      f64(CountAllocations() - decoder.allocations - allocations) / count;
+  state.counters["locks"] = f64(CountLocks() - locks) / count;
+}
+
+void DecodePicture9(benchmark::State& state) {
   GetMachine().registry[kAdapterRegistryPath] = {};
   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k130c);
   host.keepsSubmissions = false;
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   Dx9Player player(host);
   if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
-
-  const unsigned locks = CountLocks();
-  for (auto _ : state) {
-    player.Begin();
-    player.Execute(player.buffers);
-    if (player.End() != 0) return state.SkipWithError("a picture failed");
-  }
-  state.counters["locks"] = f64(CountLocks() - locks) / f64(state.iterations());
+  const Decoder decoder(host.gpu, *host.device, player.block);
+  MeasurePictures(state, decoder, [&] {
+    return player.Begin() == 0 && player.Execute(player.buffers) == 0 && player.End() == 0;
+  });
   player.Close();
   host.DestroyDevice();
 }
-BENCHMARK(DecodePicture);
+BENCHMARK(DecodePicture9);
+
+void DecodePicture11(benchmark::State& state) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  DecoderBlock block(host.memory, GpuVariant::k130c);
+  if (!host.CreateDevice()) return state.SkipWithError("no device");
+  host.keepsRecords = false;
+  const Decoder decoder(host.gpu, *host.device, block);
+  Dx11Player player(host);
+  if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
+  MeasurePictures(state, decoder, [&] {
+    const DecoderBeginFrame11 begin = {.view = &player.view};
+    const bool isOk =
+        host.CallVideo(11, &player.decoder, &begin) == 0 &&
+        host.CallVideo(13, &player.decoder, u32(player.buffers.size()), player.buffers.data()) == 0;
+    host.CallVideo(12, &player.decoder);
+    return isOk;
+  });
+  player.Close();
+  host.DestroyDevice();
+}
+BENCHMARK(DecodePicture11);
+
+// The bytes of a picture's messages, tables and bitstream, ready to copy: what can't be beaten.
+void CopyPictureBytes(benchmark::State& state) {
+  std::vector<u8> from(u32(state.range(0)), 1), to(from.size());
+  for (auto _ : state) {
+    std::memcpy(to.data(), from.data(), from.size());
+    benchmark::ClobberMemory();
+  }
+}
+BENCHMARK(CopyPictureBytes)->Arg(6144);
 
 }  // namespace
 }  // namespace roz

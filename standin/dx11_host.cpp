@@ -216,6 +216,7 @@ const HostPicture* Dx11Host::FindPicture(u32 handle, u32 slice) {
 
 void Dx11Host::NoteAccess(const HostAccessBlock11& block, bool begins) {
   openAccessCount += begins ? 1 : -1;
+  if (!keepsRecords) return;
   accesses.push_back({begins, block.node, {block.records, block.records + block.count}});
 }
 
@@ -375,7 +376,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
-    if (host.keepsSubmissions) host.submissions.push_back({owner.node, {first, first + words}});
+    if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     host.gpu.Run(GetEngineKind(owner.node), {first, words});
     return 0;
   };

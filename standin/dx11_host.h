@@ -85,9 +85,9 @@ class Dx11Host {
   i32 openAccessCount = 0;           // begun and not ended
   std::atomic<u32> createCount = 0;  // resources that the library has asked for
   u32 filteredCopyCount = 0;         // these only count
-  bool keepsSubmissions = true;
-  bool locksAreBusy = false;     // to those that won't wait
-  bool isMemoryReadable = true;  // by the CPU, as resources of the library are told
+  bool keepsRecords = true;          // submissions and accesses
+  bool locksAreBusy = false;         // to those that won't wait
+  bool isMemoryReadable = true;      // by the CPU, as resources of the library are told
 
   // 1: the next call that may fail does, 2: the one after it, ... 0: none
   u32 failCall = 0;

@@ -10,7 +10,7 @@ constexpr u32 kNv12 = 103;
 }  // namespace
 
 bool Dx11Player::Open() {
-  DecoderCreate11 create = {.description = {kH264, kWidth, kHeight, kNv12}};
+  DecoderCreate11 create = {.description = {guid_, kWidth, kHeight, kNv12}};
   u32 configCount = 0;
   host_.CallVideo(3, &create.description, &configCount);
   if (configCount == 0) return false;
@@ -18,7 +18,7 @@ bool Dx11Player::Open() {
   if (host_.CallVideo(8, &create, &decoder, 0u) != 0) return false;
 
   target = host_.CreateResource(kNv12, kWidth, kHeight, {.usage = kUsageDecodeOutput11});
-  const DecoderViewCreate11 createView = {.resource = target, .profile = kH264};
+  const DecoderViewCreate11 createView = {.resource = target, .profile = guid_};
   if (target == nullptr || host_.CallVideo(49, &createView, &view, 0u) != 0) return false;
 
   u32 bufferCount = 0;
@@ -49,11 +49,14 @@ void Dx11Player::Fill(u32 buffer, const std::vector<u8>& bytes) {
 }
 
 HResult Dx11Player::Submit(u8 content) {
+  std::vector<DecoderBuffer11> filled;
   for (u32 i = 0; i < buffers.size(); ++i) {
-    const std::vector<u8> bytes = H264Stream::MakeBuffer(buffers[i].type, content);
-    if (!bytes.empty()) Fill(i, bytes);
+    DecoderBuffer11& buffer = buffers[i];
+    if (buffer.type == kDxvaMacroblocks) buffer.macroblockCount = SampleStream::kMacroblocks;
+    Fill(i, stream_.MakeBuffer(buffer.type, content));
+    if (buffer.dataSize != 0) filled.push_back(buffer);
   }
-  return host_.CallVideo(13, &decoder, u32(buffers.size()), buffers.data());
+  return host_.CallVideo(13, &decoder, u32(filled.size()), filled.data());
 }
 
 bool Dx11Player::Play(u8 content) {

@@ -4,21 +4,22 @@
 
 #include "platform/host/d3d11_video_ddi.h"
 #include "standin/dx11_host.h"
-#include "standin/h264_stream.h"
+#include "standin/sample_stream.h"
 
 namespace roz {
 
-// An application that plays H.264 pictures of 64 x 32 on a Direct3D 11 host.
+// An application that plays small pictures on a Direct3D 11 host.
 //
 //   Dx11Player player(host);
 //   if (player.Open()) player.Play(7);
 //   player.Close();
 class Dx11Player {
  public:
-  static constexpr Guid kH264 = H264Stream::kDecoder;
-  static constexpr u32 kWidth = H264Stream::kWidth, kHeight = H264Stream::kHeight;
+  static constexpr u32 kWidth = SampleStream::kWidth, kHeight = SampleStream::kHeight;
 
-  explicit Dx11Player(Dx11Host& host) : host_(host) {}
+  explicit Dx11Player(Dx11Host& host, const Guid& guid = kH264Decoder,
+                      const SampleStream& stream = GetH264Stream())
+      : host_(host), guid_(guid), stream_(stream) {}
 
   bool Open();  // false when the library offers no such decoder, or refuses a part of it
   void Close();
@@ -36,6 +37,8 @@ class Dx11Player {
 
  private:
   Dx11Host& host_;
+  const Guid guid_;
+  const SampleStream& stream_;
 };
 
 }  // namespace roz

@@ -18,7 +18,8 @@ constexpr u32 kFirstBufferFormat = 149;  // and the buffer's type gives its form
 
 }  // namespace
 
-Dx9Player::Dx9Player(Dx9Host& host) : block(host.memory, host.variant), host_(host) {
+Dx9Player::Dx9Player(Dx9Host& host, const Guid& guid, const SampleStream& stream)
+    : block(host.memory, host.variant), host_(host), guid_(guid), stream_(stream) {
   const DecodeFamilyTraits traits(*host.shell->familyCaps);
   host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
 }
@@ -38,11 +39,11 @@ void Dx9Player::DestroyDecoder() {
 }
 
 bool Dx9Player::Open() {
-  if (CreateDecoder(kH264, kWidth, kHeight) != 0 || decoder == nullptr) {
+  if (CreateDecoder(guid_, kWidth, kHeight) != 0 || decoder == nullptr) {
     return false;
   }
   target = host_.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
-  DxvaDecodeInput input = {&kH264, {kWidth, kHeight, 3, kNv12}};
+  DxvaDecodeInput input = {&guid_, {kWidth, kHeight, 3, kNv12}};
   u32 count = 0;
   VideoCapsRequest request = {kCapsDecoderBufferCount, &input, &count, sizeof(count)};
   host_.library.queryShellVideoCaps(host_.shell, &request);
@@ -82,10 +83,13 @@ void Dx9Player::Fill(DxvaBufferType type, const std::vector<u8>& bytes) {
 }
 
 HResult Dx9Player::Submit(u8 content) {
-  for (const D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
-    Fill(DxvaBufferType(buffer.bufferType), H264Stream::MakeBuffer(buffer.bufferType, content));
+  std::vector<D3DDDI_DECODEBUFFERDESC> filled;
+  for (D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
+    if (buffer.bufferType == kDxvaMacroblocks) buffer.macroblockCount = SampleStream::kMacroblocks;
+    Fill(DxvaBufferType(buffer.bufferType), stream_.MakeBuffer(buffer.bufferType, content));
+    if (buffer.dataSize != 0) filled.push_back(buffer);
   }
-  return Execute(buffers);
+  return Execute(filled);
 }
 
 HResult Dx9Player::Execute(const std::vector<D3DDDI_DECODEBUFFERDESC>& list) {

@@ -6,11 +6,11 @@
 #include "platform/host/d3d9_ddi.h"
 #include "standin/decoder_block.h"
 #include "standin/dx9_host.h"
-#include "standin/h264_stream.h"
+#include "standin/sample_stream.h"
 
 namespace roz {
 
-// An application that plays H.264 pictures on a Direct3D 9 host, and the decoder block that it
+// An application that plays small pictures on a Direct3D 9 host, and the decoder block that it
 // plays on.
 //
 //   Dx9Player player(host);
@@ -18,10 +18,11 @@ namespace roz {
 //   player.Close();
 class Dx9Player {
  public:
-  static constexpr Guid kH264 = H264Stream::kDecoder;
-  static constexpr u32 kWidth = H264Stream::kWidth, kHeight = H264Stream::kHeight;
+  static constexpr u32 kWidth = SampleStream::kWidth, kHeight = SampleStream::kHeight;
 
-  explicit Dx9Player(Dx9Host& host);  // which has its device
+  // The host has its device.
+  explicit Dx9Player(Dx9Host& host, const Guid& guid = kH264Decoder,
+                     const SampleStream& stream = GetH264Stream());
 
   bool Open();  // false when the library offers no such decoder, or refuses a part of it
   void Close();
@@ -46,6 +47,8 @@ class Dx9Player {
 
  private:
   Dx9Host& host_;
+  const Guid guid_;
+  const SampleStream& stream_;
 };
 
 }  // namespace roz

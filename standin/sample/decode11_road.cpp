@@ -1,9 +1,13 @@
+#include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <set>
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/settings/driver_settings.h"
 #include "d3d11/device/device_creation.h"
+#include "d3d9/video/video_guids.h"
 #include "decode/decode_family_traits.h"
 #include "platform/os_machine.h"
 #include "standin/decoder_block.h"
@@ -12,32 +16,71 @@
 #include "standin/sample/roads.h"
 
 namespace roz {
+namespace {
 
-bool RunDecode11Road(void*) {
-  constexpr u32 kPictures = 5;
-  GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  DecoderBlock block(host.memory, GpuVariant::k130c);
-  if (!host.CreateDevice()) return false;
-  const DecodeFamilyTraits traits(*host.device->shell->familyCaps);
-  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+struct Tally {
+  std::set<u32> codecs;
+  u32 decoders = 0;
+};
 
-  Dx11Player player(host);
-  bool isOk = player.Open();
-  u32 changes = 0;
+// A few pictures in a row, each of which must show.
+bool PlayStream(Dx11Host& host, const Guid& guid, const SampleStream& stream, Tally* tally) {
+  constexpr u32 kPictures = 3;
+  Dx11Player player(host, guid, stream);
+  u32 shown = 0;
   u8 last = 0;
-  for (u32 i = 0; isOk && i < kPictures; ++i) {
-    isOk = player.Play(u8(10 + i));
-    const u8 shade = *host.GetPixels(player.target);
-    changes += shade != last;
-    last = shade;
+  if (player.Open()) {
+    for (u32 i = 0; i < kPictures && player.Play(u8(10 + i)); ++i) {
+      const u8 shade = *host.GetPixels(player.target);
+      shown += shade != last;
+      last = shade;
+    }
   }
   player.Close();
+  ++tally->decoders;
+  tally->codecs.insert(stream.codec);
+  if (shown != kPictures) std::printf("  %s failed\n", stream.name);
+  return shown == kPictures;
+}
+
+// Every decoder that the library offers for a codec, with pictures of that codec.
+bool PlayAll(GpuVariant variant, u32 isThreaded, Tally* tally) {
+  Dx11Host host(RozDxxCreateDevice, variant);
+  DecoderBlock block(host.memory, variant);
+  if (!host.CreateDevice()) return false;
+  const DeviceShell& shell = *host.device->shell;
+  host.gpu.SetHandler(DecodeFamilyTraits(*shell.familyCaps).GetDecodeEngine(), std::ref(block));
+  shell.settings->values[kSetting_EnableMTDecoder] = isThreaded;
+
+  Guid guids[kMaxDecoderGuids];
+  const u32 count = ListDecoderGuids(shell, VideoApi::Direct3D11, guids);
+  const std::span<const SampleStream> streams = GetSampleStreams();
+  bool isOk = true;
+  for (const Guid& guid : std::span(guids, count)) {
+    const u32 codec = FindDecoderCodec(guid, VideoApi::Direct3D11);
+    const auto stream = std::ranges::find(streams, codec, &SampleStream::codec);
+    if (stream == streams.end() || IsPrivateDecodeGuid(guid)) continue;
+    isOk = PlayStream(host, guid, *stream, tally) && isOk;
+  }
   host.DestroyDevice();
-  std::printf("  %u pictures decoded, %u shown, %zu mistakes\n", block.pictureCount, changes,
-              block.mistakes.size());
-  return isOk && block.pictureCount == kPictures && changes == kPictures &&
-         block.mistakes.empty() && host.openAccessCount == 0 && host.CountObjects() == 0;
+  return isOk && block.mistakes.empty() && block.sessions.empty() && host.openAccessCount == 0 &&
+         host.CountObjects() == 0;
+}
+
+}  // namespace
+
+bool RunDecode11Road(void*) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  bool isOk = true;
+  Tally total;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    for (const u32 isThreaded : {0, 1}) {
+      isOk = PlayAll(GpuVariant(variant), isThreaded, &total) && isOk;
+    }
+  }
+  std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",
+              kGpuVariantCount, total.decoders, total.codecs.size());
+  return isOk;
 }
 
 }  // namespace roz

@@ -1,45 +1,85 @@
-#include <dlfcn.h>
-
+#include <algorithm>
 #include <cstdio>
+#include <set>
 
-#include "platform/os_machine.h"
+#include "core/device/device_shell.h"
+#include "core/settings/driver_settings.h"
+#include "d3d9/video/video_guids.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
 
 namespace roz {
 namespace {
 
-bool DecodePictures(Dx9Host::InitFunctions init, GpuVariant variant) {
-  constexpr u32 kPictures = 5;
-  Dx9Host host(init, variant);
-  if (!host.CreateDevice()) return false;
-  Dx9Player player(host);
-  bool isOk = player.Open();
-  u32 changes = 0;
+struct Tally {
+  std::set<u32> codecs;
+  u32 decoders = 0, pictures = 0;
+};
+
+// A few pictures in a row, each of which must show.
+bool PlayStream(Dx9Host& host, const Guid& guid, const SampleStream& stream, Tally* tally) {
+  constexpr u32 kPictures = 3;
+  Dx9Player player(host, guid, stream);
+  u32 shown = 0;
   u8 last = 0;
-  for (u32 i = 0; isOk && i < kPictures; ++i) {
-    isOk = player.Play(u8(10 + i));
-    changes += player.GetShade() != last;
-    last = player.GetShade();
+  if (player.Open()) {
+    for (u32 i = 0; i < kPictures && player.Play(u8(10 + i)); ++i) {
+      shown += player.GetShade() != last;
+      last = player.GetShade();
+    }
   }
   player.Close();
-  host.DestroyDevice();
-  std::printf("  GPU %u: %u pictures decoded, %u shown, %zu mistakes\n", u32(variant),
-              player.block.pictureCount, changes, player.block.mistakes.size());
-  return isOk && changes == kPictures && player.block.sessions.empty() &&
-         player.block.mistakes.empty() && host.CountObjects() == 0;
+  ++tally->decoders;
+  tally->codecs.insert(stream.codec);
+  tally->pictures += player.block.pictureCount;
+  const bool isOk =
+      shown == kPictures && player.block.mistakes.empty() && player.block.sessions.empty();
+  if (!isOk) std::printf("  GPU %u: %s failed\n", u32(host.variant), stream.name);
+  return isOk;
+}
+
+// Every decoder that the library offers for a codec, with pictures of that codec.
+bool PlayAll(Dx9Host& host, Tally* tally) {
+  std::vector<Guid> guids(kMaxDecoderGuids);
+  u32 count = 0;
+  VideoCapsRequest request = {kCapsDecoderCount, nullptr, &count, sizeof(count)};
+  host.library.queryShellVideoCaps(host.shell, &request);
+  request = {kCapsDecoders, nullptr, guids.data(), u32(sizeof(Guid)) * count};
+  host.library.queryShellVideoCaps(host.shell, &request);
+  guids.resize(count);
+
+  bool isOk = true;
+  for (const Guid& guid : guids) {
+    const u32 codec = FindDecoderCodec(guid, VideoApi::Direct3D9);
+    const std::span<const SampleStream> streams = GetSampleStreams();
+    const auto stream = std::ranges::find(streams, codec, &SampleStream::codec);
+    if (stream == streams.end() || IsPrivateDecodeGuid(guid)) continue;
+    isOk = PlayStream(host, guid, *stream, tally) && isOk;
+  }
+  return isOk;
 }
 
 }  // namespace
 
 bool RunDecode9Road(void* library) {
-  const auto loaded = reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, "mmdllInitUMDFuncs"));
-  if (loaded == nullptr) return false;
   bool isOk = true;
-  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130c, GpuVariant::k143b}) {
-    isOk = DecodePictures(loaded, variant) && isOk;
+  Tally total;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    for (const u32 isThreaded : {0, 1}) {
+      Dx9Host host(FindInitFunctions(library, GpuVariant(variant)), GpuVariant(variant));
+      if (!host.CreateDevice()) {
+        std::printf("  GPU %u has no device\n", variant);
+        return false;
+      }
+      host.shell->settings->values[kSetting_EnableDx9MTDecoder] = isThreaded;
+      isOk = PlayAll(host, &total) && isOk;
+      host.DestroyDevice();
+      isOk = isOk && host.CountObjects() == 0;
+    }
   }
-  return isOk;
+  std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs, %u pictures\n",
+              kGpuVariantCount, total.decoders, total.codecs.size(), total.pictures);
+  return isOk && total.codecs.size() == GetSampleStreams().size();
 }
 
 }  // namespace roz

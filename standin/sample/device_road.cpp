@@ -1,11 +1,7 @@
-#include <dlfcn.h>
-
 #include <cstdio>
 
 #include "core/resource/video_resource.h"
-#include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
 
 namespace roz {
@@ -47,8 +43,8 @@ bool UseResource(Dx9Host& host, u32 format) {
   return isOk;
 }
 
-bool UseDevice(Dx9Host::InitFunctions init, GpuVariant variant) {
-  Dx9Host host(init, variant);
+bool UseDevice(void* library, GpuVariant variant) {
+  Dx9Host host(FindInitFunctions(library, variant), variant);
   bool isOk = host.CreateDevice();
   if (isOk) {
     const u32 objects = host.CountObjects();
@@ -63,13 +59,9 @@ bool UseDevice(Dx9Host::InitFunctions init, GpuVariant variant) {
 }  // namespace
 
 bool RunDeviceRoad(void* library) {
-  const auto loaded = reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, "mmdllInitUMDFuncs"));
-  if (loaded == nullptr) return false;
   u32 count = 0;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    // The oldest chips need a setting, which only the session's own copy of the code can have.
-    const bool isOldest = variant < u32(GpuVariant::k120a);
-    if (UseDevice(isOldest ? mmdllInitUMDFuncs : loaded, GpuVariant(variant))) {
+    if (UseDevice(library, GpuVariant(variant))) {
       ++count;
     } else {
       std::printf("  variant %u failed\n", variant);

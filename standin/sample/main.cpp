@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "d3d9/device/host_boundary.h"
 #include "standin/sample/roads.h"
 
 namespace roz {
@@ -20,8 +21,11 @@ constexpr Road kRoads[] = {
     {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
     {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
-    {"d3d9 decode", RunDecode9Road},   {"d3d11 decode", RunDecode11Road},
+    {"d3d9 blt", RunBlt9Road},         {"d3d9 decode", RunDecode9Road},
+    {"d3d11 decode", RunDecode11Road},
 };
+
+constexpr const char* kInitFunctions = "mmdllInitUMDFuncs";
 
 bool RunRoad(const Road& road, const char* path) {
   void* const library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
@@ -29,13 +33,19 @@ bool RunRoad(const Road& road, const char* path) {
     std::fprintf(stderr, "%s\n", dlerror());
     return false;
   }
-  const bool isOk = road.run(library);
+  const bool isOk = dlsym(library, kInitFunctions) != nullptr && road.run(library);
   dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
   return isOk && stillThere == nullptr;
 }
 
 }  // namespace
+
+Dx9Host::InitFunctions FindInitFunctions(void* library, GpuVariant variant) {
+  if (variant < GpuVariant::k120a) return mmdllInitUMDFuncs;
+  return reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, kInitFunctions));
+}
+
 }  // namespace roz
 
 int main(int argc, char** argv) {

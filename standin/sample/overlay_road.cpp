@@ -1,5 +1,3 @@
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <cstdio>
 
@@ -32,9 +30,7 @@ bool ShowPictures(Dx9Host& host) {
 }  // namespace
 
 bool RunOverlayRoad(void* library) {
-  const auto init = reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, "mmdllInitUMDFuncs"));
-  if (init == nullptr) return false;
-  Dx9Host host(init, GpuVariant::k130c);
+  Dx9Host host(FindInitFunctions(library, GpuVariant::k130c), GpuVariant::k130c);
   if (!host.CreateDevice()) return false;
   const bool isOk = ShowPictures(host);
   host.DestroyDevice();

@@ -1,6 +1,12 @@
 #pragma once
 
+#include "standin/dx9_host.h"
+
 namespace roz {
+
+// The library's way in for a Direct3D 9 host. The oldest chips need a setting that lies in a
+// registry which only the session's own copy of the code can have: they get that copy's.
+Dx9Host::InitFunctions FindInitFunctions(void* library, GpuVariant variant);
 
 // The roads of the sample session. Each gets the loaded library and says whether all went as a
 // host expects; it prints what the stand-ins saw.
@@ -25,6 +31,9 @@ bool RunCommandsRoad(void* library);
 // the setting for plain copies lies in a registry that the session can't reach otherwise.
 bool RunBltRoad(void* library);
 
+// A Direct3D 9 application scales a video to the screen, with each processor that a GPU offers.
+bool RunBlt9Road(void* library);
+
 // A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
 // session's own copy of the library's code.
 bool RunColorFillRoad(void* library);
@@ -33,10 +42,10 @@ bool RunColorFillRoad(void* library);
 // the session's own copy too.
 bool RunKernelLaunchRoad(void* library);
 
-// A Direct3D 9 application decodes a few pictures, on GPUs with each form of messages.
+// A Direct3D 9 application decodes a few pictures with each decoder that a GPU offers, on all GPUs.
 bool RunDecode9Road(void* library);
 
-// A Direct3D 11 application decodes a few pictures. Also with the session's own copy of the code.
+// The same with Direct3D 11. Also with the session's own copy of the code.
 bool RunDecode11Road(void* library);
 
 }  // namespace roz

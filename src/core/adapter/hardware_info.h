@@ -77,7 +77,7 @@ struct HardwareDescription {
   u32 cpuCoreCount = 0, subsystemVendorId = 0;
 
   // Streams that would play.
-  u32 decodeKind[2] = {}, decodeWidth[2] = {}, decodeHeight[2] = {}, words188[4] = {};
+  u32 decodeKind[2] = {}, decodeWidth[2] = {}, decodeFormat[2] = {}, words188[4] = {};
   f32 bottom = 0, top = 0, right = 0, left = 0;  // of the processed picture
   u32 appliesStreamMode = 0, words224[3] = {};
 

@@ -65,6 +65,8 @@ class OverlayController : public RootObject {
   u32 GetSurfaceCount() const { return plane_->GetSurfaceCount(); }
   VideoResource* GetSurface(u32 index, bool second = false) const;
 
+  u32 GetLastFlipAnswer() const { return lastFlip_[3]; }  // of the kernel driver
+
   u32 overlayCount = 0;  // overlays that the host's entries made on this controller
 
  private:

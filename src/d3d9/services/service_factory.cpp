@@ -1,24 +1,18 @@
 #include "d3d9/services/service_factory.h"
 
-#include "core/first_form.h"
 #include "core/make.h"
+#include "d3d9/services/capability_simulation_service.h"
+#include "d3d9/services/composition_service.h"
+#include "d3d9/services/compute_service.h"
 #include "d3d9/services/dx9_video_processor.h"
+#include "d3d9/services/encode_service.h"
+#include "d3d9/services/shader_timing_test_service.h"
 #include "d3d9/services/video_service.h"
 #include "d3d9/video/video_guids.h"
 #include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
-
-// Stands for the services that are still to come.
-class LaterService : public VideoService {
- public:
-  using VideoService::VideoService;
-  HResult Blt(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT*) override {
-    ROZ_FIRST_FORM();
-    return kHrFail;
-  }
-};
 
 template <typename Service>
 std::unique_ptr<VideoService> MakeService(const Guid& guid) {
@@ -31,14 +25,14 @@ struct ServiceRow {
 };
 
 constexpr ServiceRow kServices[] = {
-    {kShaderTestGuid, MakeService<LaterService>},
-    {kCapabilitySimulationGuid, MakeService<LaterService>},
-    {kCompositionGuid, MakeService<LaterService>},
+    {kShaderTestGuid, MakeService<ShaderTimingTestService>},
+    {kCapabilitySimulationGuid, MakeService<CapabilitySimulationService>},
+    {kCompositionGuid, MakeService<CompositionService>},
     {kFeatureStateGuid, MakeService<FeatureStateService>},
-    {kEncodeGuid, MakeService<LaterService>},
+    {kEncodeGuid, MakeService<EncodeService>},
     {kVideoOperationGuid, MakeService<VideoOperationService>},
     {kFeatureCallbackGuid, MakeService<FeatureCallbackService>},
-    {kComputeGuid, MakeService<LaterService>},
+    {kComputeGuid, MakeService<ComputeService>},
 };
 
 }  // namespace

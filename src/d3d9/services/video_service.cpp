@@ -1,6 +1,9 @@
 #include "d3d9/services/video_service.h"
 
+#include <algorithm>
 #include <new>
+#include <span>
+#include <utility>
 
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
@@ -57,19 +60,26 @@ bool HasPrivateMarker(const D3DDDI_VIDEODESC& video) {
   return (video.sampleFormat & 0xFF) == 'd';  // no published sample format
 }
 
-std::unique_ptr<VideoResource* []> ResolveSourceSurfaces(VideoDevice* device,
-                                                         const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+std::unique_ptr<VideoResource* []> ResolveKnownSurfaces(VideoDevice* device,
+                                                        const D3DDDIARG_VIDEOPROCESSBLT& blt,
+                                                        u32 first, u32 count) {
   constexpr u32 kMaxCount = 1u << 20;
-  const u32 count = blt.sampleCount;
   if (count > kMaxCount || (count != 0 && blt.samples == nullptr)) return nullptr;
   std::unique_ptr<VideoResource*[]> surfaces(new (std::nothrow) VideoResource*[count]);
   if (surfaces == nullptr) return nullptr;
   for (u32 i = 0; i < count; ++i) {
-    const DxvaVideoSample& sample = blt.samples[i];
+    const DxvaVideoSample& sample = blt.samples[first + i];
     surfaces[i] = GetResourceFromHandles(device, sample.hostResource, sample.subResource);
-    if (surfaces[i] == nullptr) return nullptr;
   }
   return surfaces;
+}
+
+std::unique_ptr<VideoResource* []> ResolveSourceSurfaces(VideoDevice* device,
+                                                         const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+  auto surfaces = ResolveKnownSurfaces(device, blt, 0, blt.sampleCount);
+  if (surfaces == nullptr) return nullptr;
+  const std::span all(surfaces.get(), blt.sampleCount);
+  return std::ranges::find(all, nullptr) == all.end() ? std::move(surfaces) : nullptr;
 }
 
 HResult VideoService::Query(ServiceQuery query, void* out, DeviceShell*, const void* input) {

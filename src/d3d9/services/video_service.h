@@ -58,6 +58,12 @@ Block* GetRequestBlock(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
 std::unique_ptr<VideoResource*[]> ResolveSourceSurfaces(VideoDevice*,
                                                         const D3DDDIARG_VIDEOPROCESSBLT&);
 
+// The same with nulls for what is unknown, and without the first ones. Null when memory is short or
+// the samples are missing.
+std::unique_ptr<VideoResource*[]> ResolveKnownSurfaces(VideoDevice*,
+                                                       const D3DDDIARG_VIDEOPROCESSBLT&, u32 first,
+                                                       u32 count);
+
 // Hands requests about somebody outside who limits the features to the capability manager.
 class FeatureCallbackService : public VideoService {
  public:

@@ -35,7 +35,9 @@ Result RbspBitWriter::PutBits(u32 value, u32 count) {
   while (pendingCount_ >= 8) {
     pendingCount_ -= 8;
     const Result result = PutByte(u8(pending_ >> pendingCount_), 8);
-    if (result != kResultOk) return result;
+    if (result == kResultOk) continue;
+    pendingCount_ %= 8;  // what has no room is lost
+    return result;
   }
   return kResultOk;
 }

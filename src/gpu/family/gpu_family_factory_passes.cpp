@@ -25,7 +25,8 @@
 #include "vp/enhance/denoise_strength_estimator.h"
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/mnr_filter_v1.h"
-#include "vp/enhance/motion/frc_base.h"
+#include "vp/enhance/motion/frc_v1.h"
+#include "vp/enhance/motion/frc_v2.h"
 #include "vp/enhance/two_pass_shader_filter.h"
 #include "vp/hdr/hdr_processor.h"
 #include "vp/kernels/deinterlace_kernels.h"
@@ -313,14 +314,8 @@ std::unique_ptr<CameraShakeFilter> GpuFamilyFactory::CreateCameraShakeFilter() {
   return Make<CameraShakeFilter>();
 }
 
-std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() {
-  ROZ_FIRST_FORM();
-  return Make<FrcBase>();
-}
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV1() { return Make<FrcV1>(); }
 
-std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() {
-  ROZ_FIRST_FORM();
-  return Make<FrcBase>();
-}
+std::unique_ptr<FrcBase> GpuFamilyFactory::CreateFrcV2() { return Make<FrcV2>(); }
 
 }  // namespace roz

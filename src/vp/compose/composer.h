@@ -116,6 +116,10 @@ class PcomComposer : public RootObject {
   } mainAreas_, otherAreas_;
   u32 mainLayer_ = kNoLayer;
 
+  // Of one frame; kept so that the next one allocates nothing.
+  std::vector<VideoResource*> usedSurfaces_;
+  std::vector<SampleDesc> samples_;
+
   // Between RGB and the output's YUV; empty: BT.709.
   std::optional<ColorConversionMatrix> toYuv_, fromYuv_;
 

@@ -78,9 +78,14 @@ bool IsYuv(const VideoResource& picture) {
 
 class Dx11Streams {
  public:
+  // `samples` is only memory that the caller keeps from frame to frame.
   Dx11Streams(VideoDevice* device, const VpBltRequest& request, ComposeVariant variant,
-              bool composes)
-      : device_(device), request_(request), variant_(variant), composes_(composes) {}
+              bool composes, std::vector<SampleDesc>* samples)
+      : device_(device),
+        request_(request),
+        variant_(variant),
+        composes_(composes),
+        samples_(*samples) {}
 
   bool NeedsProcessing(const StreamBltRecord&) const;
   Result Process(StreamBltRecord&, StreamBltView*);
@@ -97,12 +102,13 @@ class Dx11Streams {
   }
   bool IsToneMapped(const StreamBltRecord&) const;
   Result PrepareStreamTarget(const StreamBltRecord&, StreamBltView*, VideoResource** target) const;
-  StreamDesc Describe(const StreamBltRecord&, const StreamBltView&, std::vector<SampleDesc>*) const;
+  StreamDesc Describe(const StreamBltRecord&, const StreamBltView&) const;
 
   VideoDevice* const device_;
   const VpBltRequest& request_;
   const ComposeVariant variant_;
   const bool composes_;
+  std::vector<SampleDesc>& samples_;
 };
 
 bool Dx11Streams::NeedsProcessing(const StreamBltRecord& stream) const {
@@ -154,8 +160,7 @@ Result Dx11Streams::PrepareStreamTarget(const StreamBltRecord& stream, StreamBlt
   return kResultOk;
 }
 
-StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltView& view,
-                                 std::vector<SampleDesc>* samples) const {
+StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltView& view) const {
   constexpr u32 kSampleFormats[] = {kSampleProgressive, kSampleEvenFirst, kSampleOddFirst};
   constexpr f32 kNoAdjustment[] = {0, 1, 0, 1};
   const VideoResource& input = *view.input.surface;
@@ -174,8 +179,9 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
     sample.surface = picture.surface;
     sample.start = i64(picture.start);
     sample.end = i64(picture.end);
-    samples->push_back(sample);
+    samples_.push_back(sample);
   };
+  samples_.clear();
   // Lists begin with the nearest one; what doesn't fit is the farthest.
   const u32 future = std::min<u32>(u32(view.future.size()), StreamDesc::kMaxSamples / 2);
   const u32 past = std::min<u32>(u32(view.past.size()), StreamDesc::kMaxSamples - 1 - future);
@@ -183,14 +189,14 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
   add(view.input);
   for (u32 i = 0; i < future; ++i) add(view.future[i]);
   SampleDesc* list[StreamDesc::kMaxSamples];
-  for (u32 i = 0; i < samples->size(); ++i) list[i] = &(*samples)[i];
+  for (u32 i = 0; i < samples_.size(); ++i) list[i] = &samples_[i];
 
   u16 background[4];
   GetBackground(request_, background);
   // Composing adjusts the colours, together with the conversion.
   const f32 procAmp[] = {stream.brightness, stream.contrast, stream.hue, stream.saturation};
   StreamDesc desc = StreamDesc::CreateFull(background, target, 0, 0, stream.interlaceMode,
-                                           {list, samples->size()}, future, stream.isBottomField,
+                                           {list, samples_.size()}, future, stream.isBottomField,
                                            sample.format, composes_ ? kNoAdjustment : procAmp);
   desc.discontinuityMark = stream.isProgressiveRequest;
   desc.repeatMark = stream.repeatsFrame;
@@ -211,9 +217,7 @@ Result Dx11Streams::Process(StreamBltRecord& stream, StreamBltView* view) {
   if (process == nullptr || PrepareStreamTarget(stream, view, &target) != kResultOk) {
     return kResultFailed;
   }
-  std::vector<SampleDesc> samples;
-  samples.reserve(StreamDesc::kMaxSamples);
-  StreamDesc desc = Describe(stream, *view, &samples);
+  StreamDesc desc = Describe(stream, *view);
   if (CapEventFrontEnd* const events = device_->shell->capEvents.get()) {
     events->SelectStreamModes(device_, stream.streamIndex);
   }
@@ -337,8 +341,8 @@ Result PcomComposer::ComposeViews(VideoDevice* device, const VpBltRequest& reque
   }
   writer.FinishFrame(device);
 
-  SurfaceUse use(device);
-  Dx11Streams streams(device, request, variant_, composes);
+  SurfaceUse use(device, &usedSurfaces_);
+  Dx11Streams streams(device, request, variant_, composes, &samples_);
   for (u32 i = 0; i < request.streamCount; ++i) {
     StreamBltRecord& stream = *request.streams[i];
     const bool isProcessed = streams.NeedsProcessing(stream);

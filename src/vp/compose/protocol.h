@@ -46,6 +46,15 @@ struct PcomFormatList {
   u32 count = 0, fourccs[16] = {};
 };
 
+// Modes of a display, of one kind of stereo picture.
+struct PcomDisplayMode {
+  u32 width = 0, height = 0, refresh = 0, isSupported = 0;
+};
+struct PcomModeList {
+  u32 count = 0;
+  PcomDisplayMode modes[32];
+};
+
 struct PcomCapsBlock {
   u32 size = 1804, version = 0, flags = 0, reserved12 = 0;
   u32 maxFrameRate = 0, maxPixels = 0;
@@ -53,7 +62,7 @@ struct PcomCapsBlock {
   PcomFormatList mainFormats, subFormats, rgbFormats[2];
   u32 reserved300[68] = {};
   u32 stereoCount = 0, stereoTypes[16] = {};
-  u32 reserved640[258] = {};
+  PcomModeList stereoModes[2];
   u32 rateConversionCount = 0, rateConversions[32] = {};
 };
 static_assert(sizeof(PcomCapsBlock) == 1804 && offsetof(PcomCapsBlock, mainFormats) == 28 &&
@@ -102,7 +111,7 @@ struct PcomFlipData {
 struct PcomOutputRequest {
   u32 size = 36, flags = 0;
   PcomRect rect;
-  u32 reserved24 = 0;
+  u32 hasTarget = 0;  // the surface that comes with the request
   const PcomFlipData* flipData = nullptr;
   f32 rateConversionStrength = 0;
 };
@@ -186,7 +195,8 @@ struct PcomRenderRequest {
 static_assert(sizeof(PcomRenderRequest) == 8);
 
 struct PcomPresentAnswer {
-  u32 size = 12, queuedFrames = 0, reserved = 0;
+  u32 size = 12, queuedFrames = 0;
+  u32 flipAnswer = 0;  // of the kernel driver, when only the overlay is used
 };
 static_assert(sizeof(PcomPresentAnswer) == 12);
 

@@ -12,8 +12,11 @@ namespace roz {
 // The GPU reads surfaces of somebody else, who may touch them again only afterwards.
 class SurfaceUse {
  public:
-  explicit SurfaceUse(VideoDevice* device)
-      : context_(*device->GetAuxObject(kEngineMain)->context) {}
+  // `list` is only memory that the caller keeps from frame to frame.
+  SurfaceUse(VideoDevice* device, std::vector<VideoResource*>* list)
+      : context_(*device->GetAuxObject(kEngineMain)->context), surfaces_(*list) {
+    surfaces_.clear();
+  }
   ~SurfaceUse() {
     for (VideoResource* const surface : surfaces_) context_.SignalSecondFence(surface);
   }
@@ -28,7 +31,7 @@ class SurfaceUse {
 
  private:
   DeviceContext& context_;
-  std::vector<VideoResource*> surfaces_;
+  std::vector<VideoResource*>& surfaces_;
 };
 
 }  // namespace roz

@@ -88,7 +88,7 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
                                                                       layers, kPcomSubVideo);
   ChooseConversion(device, main);
   ChooseConversion(device, sub);
-  SurfaceUse use(device);
+  SurfaceUse use(device, &usedSurfaces_);
   if (main != nullptr) use.Begin(main->surface);
   if (sub != nullptr) use.Begin(sub->surface);
 

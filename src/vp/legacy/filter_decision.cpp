@@ -93,6 +93,9 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   decision.sharpens =
       sharpens || plainMosquito || plainBlocks || decision.denoises || decision.sharpensByRange;
   decision.isAdaptive = adaptiveMosquito || adaptiveBlocks || falseContours;
+  decision.removesBlocks = adaptiveBlocks;
+  decision.removesMosquitoNoise = adaptiveMosquito;
+  decision.removesFalseContours = falseContours;
 
   const bool colors = Ask(kTweakVibrance, Query(FeatureId::ColorVibrance, 1)) ||
                       Ask(kTweakFleshTone, Query(FeatureId::FleshtoneEnhancement, 1)) ||
@@ -137,9 +140,10 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast, EnhanceStage::StaticGamma,
-                                     EnhanceStage::Detail, EnhanceStage::MosquitoNoise,
-                                     EnhanceStage::CameraShake};
+  constexpr EnhanceStage kBuilt[] = {
+      EnhanceStage::Contrast,          EnhanceStage::StaticGamma, EnhanceStage::Detail,
+      EnhanceStage::MosquitoNoise,     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
+      EnhanceStage::HistogramContrast, EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 

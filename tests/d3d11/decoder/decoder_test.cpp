@@ -129,7 +129,7 @@ TEST(Dx11Decoder, RefusalsLeaveNothing) {
       {"offered only by name",
        {MakeGuid("BB0796AE-2ED4-468D-A182-38F2CEADECF8"), 64, 32, kNv12},
        kHrInvalidArgument},
-      {"too large", {Dx11Player::kH264, 99'999, 32, kNv12}, kHrFail},
+      {"too large", {kH264Decoder, 99'999, 32, kNv12}, kHrFail},
       {"not on this GPU",
        {MakeGuid("B8BE4CCB-CF53-46BA-8D59-D6B8A6DA5D2A"), 64, 32, kNv12},
        kHrFail},

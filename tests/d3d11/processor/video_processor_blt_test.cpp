@@ -138,6 +138,7 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
       {"three, as bright as the output", 3, kDxgiP010, kDxgiP010, 9, 1000, 1},
   };
   CreateProcessor();
+  Set(kSetting_EnablePCOMShaders, 1);  // only kernels write ten bits
   Set(kSetting_EnableYUY2ToYUY2, 1);
   Set(kSetting_ToneMapper_Enable, 3);
   HostVideoProcessor& state = GetProcessor();

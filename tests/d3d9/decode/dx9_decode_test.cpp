@@ -51,8 +51,8 @@ TEST(Dx9Decoder, IsRefusedOrEmptyWhereItCantDecode) {
   };
   const Case cases[] = {
       {"unknown", {}, 64, 32, kHrFail},
-      {"too large", H264Stream::kDecoder, 99'999, 32, kHrFail},
-      {"no picture", H264Stream::kDecoder, 0, 0, kHrFail},
+      {"too large", kH264Decoder, 99'999, 32, kHrFail},
+      {"no picture", kH264Decoder, 0, 0, kHrFail},
       {"MPEG-2 beyond its limit", kMpeg2, 1920, 1088, kHrFail},
       {"MPEG-2 within it", kMpeg2, 768, 576, kHrOk, true},
       {"not on this GPU", MakeGuid("B8BE4CCB-CF53-46BA-8D59-D6B8A6DA5D2A"), 64, 32, kHrOk, true},
@@ -147,7 +147,7 @@ const BadBuffers kBadBuffers[] = {
      kHrOutOfMemory, kHrDriverInvalidCall},
     {"a picture of 1,048,576 samples' width",
      [](Dx9Player& player, Buffers&) {
-       std::vector<u8> parameters = H264Stream::MakeBuffer(kDxvaPictureParameters, 0);
+       std::vector<u8> parameters = GetH264Stream().MakeBuffer(kDxvaPictureParameters, 0);
        parameters[0] = parameters[1] = 0xFF;
        player.Fill(kDxvaPictureParameters, parameters);
      },
@@ -166,7 +166,7 @@ TEST(Dx9Decoder, BadBuffersAreRefusedAndTheNextPictureDecodes) {
       ASSERT_EQ(player.Begin(), kHrOk);
       for (const D3DDDI_DECODEBUFFERDESC& buffer : player.buffers) {
         player.Fill(DxvaBufferType(buffer.bufferType),
-                    H264Stream::MakeBuffer(buffer.bufferType, 9));
+                    GetH264Stream().MakeBuffer(buffer.bufferType, 9));
       }
       Buffers list = player.buffers;
       row.spoil(player, list);
@@ -361,7 +361,7 @@ TEST(Dx9Decoder, SwitchesOfHevcAreRemembered) {
       player.DestroyDecoder();
     }
   }
-  EXPECT_EQ(PersistHevcDecodeSwitch(decoding.host.device, H264Stream::kDecoder), kResultOk);
+  EXPECT_EQ(PersistHevcDecodeSwitch(decoding.host.device, kH264Decoder), kResultOk);
   EXPECT_EQ(written, "");
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "core/first_form.h"
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -9,20 +8,58 @@ namespace roz {
 
 class FrameHistory;
 
-// Makes pictures between those of a film.
+// What a film's frames are shown as: types are 1 (3:2 pulldown, phases 1 to 5) and 2 (2:2, phases 1
+// and 2).
+struct CadencePhase {
+  u32 type = 0, phase = 0;
+
+  bool IsValid() const {
+    return (type == 1 && phase >= 1 && phase <= 5) || (type == 2 && phase >= 1 && phase <= 2);
+  }
+  bool IsNewFrame() const {
+    return !(type == 1 && (phase == 2 || phase == 3 || phase == 5)) && !(type == 2 && phase == 2);
+  }
+};
+
+// Shows a film at the rate of the display: where its frames would be repeated, it makes pictures in
+// between. The caller keeps the frames, and puts each new one there first.
 class FrcBase : public RootObject {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
+  virtual void ReleaseResources(VideoDevice*) = 0;
+  virtual void Reset() = 0;  // forgets all earlier frames
+  virtual u32 GetFrameDelay(u32 cadence) const = 0;
+  virtual u32 GetVersion() const = 0;  // 1 or 2
+
+  // While disabled it only copies `from`. A strength of 0 is the standard one.
   Result Render(VideoDevice*, FrameHistory*, VideoResource* to, VideoResource* from,
-                const FloatRect&, u32 cadence, u32 phase, f32 strength) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
+                const FloatRect&, u32 cadence, u32 phase, f32 strength);
+  void SetEnabled(bool on) { isEnabled_ = on; }
+  bool IsEnabled() const { return isEnabled_; }
+  static bool IsNewFramePhase(u32 cadence, u32 phase) {
+    return CadencePhase{cadence, phase}.IsNewFrame();
   }
-  void SetEnabled(bool) { ROZ_FIRST_FORM(); }
-  void Reset() { ROZ_FIRST_FORM(); }
-  bool IsNewFramePhase(u32 /*cadence*/, u32 /*phase*/) const { return true; }
-  u32 GetFrameDelay(u32 /*cadence*/) const { return 0; }
-  u32 GetVersion() const { return 1; }
+
+ protected:
+  struct Frame {
+    VideoDevice* device;
+    const FrameHistory& history;
+    VideoResource *to, *from;
+    const FloatRect& region;
+    CadencePhase cadence;
+    f32 strength;
+
+    Result Copy(VideoResource* picture) const;  // to its place in the output; null fails
+  };
+  virtual Result Interpolate(const Frame&) = 0;
+
+  // How far vectors may reach and how much may be hidden before a picture is given up.
+  struct Thresholds {
+    i32 longVector = 0, occlusion = 0;
+  };
+  static Thresholds GetThresholds(u32 width, u32 fallbackStrength);
+
+ private:
+  bool isEnabled_ = true;
 };
 
 }  // namespace roz

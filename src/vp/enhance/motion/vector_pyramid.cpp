@@ -1,0 +1,37 @@
+#include "vp/enhance/motion/vector_pyramid.h"
+
+#include "core/make.h"
+
+namespace roz {
+
+Result VectorPyramid::Create(VideoDevice* device, u32 width, u32 height, u32 levels) {
+  Release();
+  const auto makeEven = [](u32 count) { return (count + 1) & ~1u; };
+  u32 columns = makeEven((width + 7) / 8), rows = makeEven((height + 7) / 8);
+  f32 scale = 2;
+  for (u32 entry = kFine; entry <= levels; ++entry) {
+    std::unique_ptr<MotionVectorBuffer> field = Make<MotionVectorBuffer>();
+    Result result = field != nullptr ? kResultOk : kResultOutOfMemory;
+    if (field != nullptr) {
+      field->columns = columns;
+      field->rows = rows;
+      field->blockSize = entry == kFine ? 8 : 16;
+      field->scale = scale;
+      for (WorkSurface* const surface : {&field->vectors, &field->information}) {
+        if (result != kResultOk) break;
+        result = surface->Ensure(device, columns, rows, ResourceFormat::XRGB8888, {.heapType = 5});
+      }
+    }
+    if (result != kResultOk) {
+      Release();
+      return result;
+    }
+    fields_.push_back(std::move(field));
+    columns = makeEven(columns / 2);
+    rows = makeEven(rows / 2);
+    scale /= 2;
+  }
+  return kResultOk;
+}
+
+}  // namespace roz
