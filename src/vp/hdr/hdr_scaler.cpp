@@ -86,8 +86,9 @@ Result HdrScaler::UpdateToneCurve(VideoDevice* device, Road road, const HdrPictu
   const HdrMetadataRecord &stream = picture.stream, &display = picture.display;
   ToneRange range = {stream.minLuminance, stream.maxLuminance, display.minLuminance,
                      display.maxLuminance};
-  if (!(range.sourceMax >= kLeastKnown))
+  if (!(range.sourceMax >= kLeastKnown)) {
     range.sourceMax = picture.source.transfer == 0 ? kSdr : kHdr;
+  }
   if (road == Road::FromP010 && picture.source.transfer == kHlg) {
     range.sourceMin = 0.05f;
     range.sourceMax = 1000;
@@ -139,6 +140,7 @@ Result HdrScaler::Prepare(VideoDevice* device, Road road, const HdrPicture& pict
   return result == kResultOk ? UpdateToneCurve(device, road, picture) : result;
 }
 
+// Kernels narrow the result to studio range themselves.
 Result HdrScaler::WriteTargetMatrix(VideoDevice* device, const HdrColorDescription& target) {
   const u32 bt709 = target.range == kStudioRange ? kMatrixToBt709Full : kMatrixToBt709;
   f32 rows[12];
