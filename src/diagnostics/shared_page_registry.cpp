@@ -22,6 +22,7 @@ namespace {
 
 constexpr u32 kQueryLevelCount = 0x00C00035, kQueryLevels = 0x00C00036;
 constexpr u32 kDefaultEncoderClock = 70000;
+constexpr u32 kHighestLevel = 4;
 
 std::optional<u32> GetHeap(EngineKind engine) {
   switch (engine) {
@@ -187,7 +188,7 @@ Result SharedPageRegistry::Unregister(VideoDevice* device, u32 index) {
 
 Result SharedPageRegistry::SetLevel(VideoDevice* device, u32 index, u32 level) {
   if (index >= std::size(registrations_) || !registrations_[index].isInUse ||
-      level + 1 >= std::size(levels)) {
+      level > kHighestLevel) {
     return kResultFailed;
   }
   registrations_[index].level = level;
@@ -254,12 +255,12 @@ const SharedPageRegistry::Registration* SharedPageRegistry::FindHighest(VideoDev
     if (!registration.isInUse || registration.heap != heap) continue;
     if (highest == nullptr) highest = &registration;
     const bool needsLevel = !isActive || AlwaysNeedsLevel(registration.engine);
-    const u32 index = needsLevel ? registration.level + 1 : 0;
-    if (index >= std::size(levels)) return nullptr;
-    const u32* const values = levels[index].values;
+    if (needsLevel && registration.level > kHighestLevel) return nullptr;
+    const LevelRow& wanted = levels[needsLevel ? registration.level + 1 : 0];
+    const u32* const values = wanted.values;
     if (values[1] <= best[1] && values[0] <= best[0]) continue;
     std::copy_n(values, std::size(best), best);
-    *row = levels[index];
+    *row = wanted;
     highest = &registration;
   }
   return highest;
