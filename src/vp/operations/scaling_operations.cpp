@@ -71,6 +71,22 @@ namespace {
 
 enum class Weights { Cubic, ForSizes };
 
+// The weights say how to filter. The sampler must not do it as well.
+class PointSampling {
+ public:
+  explicit PointSampling(VideoDevice* device)
+      : options_(device->bltProfilingOptions), before_(options_.profiling) {
+    constexpr u32 kNoFilter = 2;
+    options_.profiling |= kNoFilter;
+  }
+  ~PointSampling() { options_.profiling = before_; }
+  PointSampling(const PointSampling&) = delete;
+
+ private:
+  BltProfilingOptions& options_;
+  const u32 before_;
+};
+
 // draw(weights, rects)
 template <typename Draw>
 Result RunWithWeights(const PipelineCall& call, Weights weights, Draw draw) {
@@ -114,6 +130,7 @@ Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix&
   SurfaceBase *const to = call.GetPlane(0), *const luma = call.GetPlane(1),
                      *const chroma = call.GetPlane(1, 1);
   if ((weights != 1 && weights != 2) || to == nullptr || chroma == nullptr) return kResultFailed;
+  const PointSampling pointSampling(call.device);
   return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
                         [&](SurfaceBase* texture, const OperationRects& rects) {
                           return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format,
