@@ -94,6 +94,9 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   decision.sharpens =
       sharpens || plainMosquito || plainBlocks || decision.denoises || decision.sharpensByRange;
   decision.isAdaptive = adaptiveMosquito || adaptiveBlocks || falseContours;
+  decision.removesBlocks = adaptiveBlocks;
+  decision.removesMosquitoNoise = adaptiveMosquito;
+  decision.removesFalseContours = falseContours;
 
   const ColorSwitches colors(device_);
   const bool isModern = Ask(kTweakModernColor, core_.IsModernPlatform());
@@ -136,10 +139,16 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,    EnhanceStage::StaticGamma,
-                                     EnhanceStage::Detail,      EnhanceStage::MosquitoNoise,
-                                     EnhanceStage::CameraShake, EnhanceStage::FrameRateV1,
-                                     EnhanceStage::FrameRateV2, EnhanceStage::Color};
+  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,
+                                     EnhanceStage::StaticGamma,
+                                     EnhanceStage::Detail,
+                                     EnhanceStage::MosquitoNoise,
+                                     EnhanceStage::CameraShake,
+                                     EnhanceStage::HolisticAdaptivity,
+                                     EnhanceStage::HistogramContrast,
+                                     EnhanceStage::FrameRateV1,
+                                     EnhanceStage::FrameRateV2,
+                                     EnhanceStage::Color};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 

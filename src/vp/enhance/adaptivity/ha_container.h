@@ -1,26 +1,44 @@
 #pragma once
 
-#include "core/first_form.h"
+#include <memory>
+
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
-// Takes out blocks, mosquito noise and false contours, as much as a picture needs.
+class HaBlockinessAnalyser;
+class HaMnrFilter;
+class HaNoiseFilter;
+
+// Takes out blocks, mosquito noise and false contours, as much as a picture needs. Each stage reads
+// what the one before wrote.
 class HaContainer : public RootObject {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
+  HaContainer();
+  ~HaContainer() override;
+  void ReleaseResources(VideoDevice*);
+
+  // The first half of a frame; the flags say which stages it has.
   Result Analyze(VideoDevice*, VideoResource* picture, const FloatRect&, FloatPoint, bool blocks,
-                 bool mosquitoNoise, bool falseContours) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+                 bool mosquitoNoise, bool falseContours);
+  // The second half. Fails without the first.
   Result Render(VideoDevice*, VideoResource* toLuma, VideoResource* toChroma,
-                VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&, FloatPoint) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+                VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&, FloatPoint);
+
+ private:
+  Result RunStages(VideoDevice*, VideoResource* toLuma, VideoResource* toChroma,
+                   VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&);
+
+  bool hasBlocks_ = false, hasNoise_ = false, hasContours_ = false;
+  bool isAnalyzed_ = false;
+  std::unique_ptr<HaBlockinessAnalyser> blocks_;
+  std::unique_ptr<HaMnrFilter> noise_;
+  std::unique_ptr<HaNoiseFilter> contours_;
+  WorkSurface between_;  // two stages
+  WorkSurface placed_;   // the whole result, where the picture moves
 };
 
 }  // namespace roz

@@ -1,0 +1,124 @@
+#include "vp/enhance/adaptivity/ha_noise_filter.h"
+
+#include "capability/featurestate/feature_state.h"
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
+#include "core/resource/write_buffer.h"
+#include "diagnostics/profile_scopes.h"
+#include "gpu/surfaces/surface_base.h"
+#include "shader/passes/pass_tuning.h"
+#include "vp/enhance/common/noise_table.h"
+#include "vp/enhance/common/plane_region.h"
+#include "vp/enhance/passes/picture_shaders.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kFilter = 46;  // for traces
+
+constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
+
+i32 GetWantedStrength(const VideoDevice& device) {
+  constexpr i32 kFixed = 50;
+  const FeatureState* const user = device.shell->featureState.get();
+  const bool isFixed = user == nullptr || Tune(device, ROZ_TWEAK("ContoursFixed"), false);
+  return Tune(device, ROZ_TWEAK("ContoursStrength"),
+              isFixed ? kFixed : TruncateTo<i32>(user->GetFalseContourStrength()));
+}
+
+}  // namespace
+
+HaNoiseFilter::HaNoiseFilter()
+    : mapPass_(kShaderOp87), smoothPass_(kShaderOp90), outputPass_(kShaderOp88) {}
+
+void HaNoiseFilter::Release() {
+  strength_.Release();
+  for (WorkSurface* const surface : {&map_, &smoothedMap_, &noise_}) surface->Release();
+  for (ShaderPass* const pass : {&mapPass_, &smoothPass_, &outputPass_}) pass->Release();
+  width_ = height_ = 0;
+}
+
+Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture) {
+  const u32 width = picture.width, height = picture.height;
+  if (width == width_ && height == height_) return kResultOk;
+  Release();
+  mapWidth_ = DivideUp(width, 4);
+  mapPitch_ = DivideUp(mapWidth_, 64) * 64;
+  mapHeight_ = DivideUp(height, 4);
+  Result result =
+      noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  if (result == kResultOk) {
+    result = WriteBuffer<f32>(device, noise_.Get(), kLockWriteOnly, kNoiseTable);
+  }
+  for (WorkSurface* const map : {&map_, &smoothedMap_}) {
+    if (result != kResultOk) break;
+    result = map->Ensure(device, mapPitch_ * mapHeight_, 1, ResourceFormat::XRGB8888);
+  }
+  const u32 tiles = DivideUp(height, 224);
+  if (result == kResultOk) {
+    result = mapPass_.SetGroups(device, DivideUp(width, 224), 4 * tiles, 16, 16);
+  }
+  if (result == kResultOk) {
+    result = mapPass_.SetConstants(device, {{32, width}, {48, height}, {80, 4 * mapPitch_}});
+  }
+  if (result == kResultOk) {
+    result =
+        smoothPass_.SetGroups(device, DivideUp(mapWidth_, 56), DivideUp(mapHeight_, 13), 16, 16);
+  }
+  if (result == kResultOk) {
+    result =
+        smoothPass_.SetConstants(device, {{16, mapWidth_}, {32, mapHeight_}, {48, 4 * mapPitch_}});
+  }
+  if (result == kResultOk) {
+    result = outputPass_.SetGroups(device, DivideUp(width, 64), DivideUp(height, 16), 16, 4);
+  }
+  if (result != kResultOk) {
+    Release();
+    return result;
+  }
+  width_ = width;
+  height_ = height;
+  return kResultOk;
+}
+
+Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
+                              const FloatRect& rect) {
+  const FilterProfileScope scope(device, kFilter);
+  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
+                                                                        from->GetPlaneSet(kFrame)
+                                                                            ->GetPlane(0);
+  Result result = Prepare(device, *from);
+  if (result == kResultOk) {
+    result = strength_.Update(device, source, GetWantedStrength(*device));
+  }
+  const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
+  if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
+  if (result == kResultOk && !region.IsEmpty()) {
+    const u32 bytes = (u32(Tune(*device, ROZ_TWEAK("ContoursByteB"), 0)) & 0xFF) << 8 |
+                      (u32(Tune(*device, ROZ_TWEAK("ContoursByteA"), 0)) & 0xFF);
+    result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
+                                               {80, width_},
+                                               {96, height_},
+                                               {144, target->GetPitchInFormat(SurfaceFormat::R8)},
+                                               {160, TruncateTo<u32>(region.inner.left) / 4},
+                                               {176, TruncateTo<u32>(region.inner.right) / 4},
+                                               {192, TruncateTo<u32>(region.inner.top)},
+                                               {208, TruncateTo<u32>(region.inner.bottom)},
+                                               {224, region.byteOffset},
+                                               {240, bytes}});
+    SurfaceBase *const map = map_.GetPlane(), *const smoothed = smoothedMap_.GetPlane(),
+                       *const strength = strength_.GetSurface();
+    if (result == kResultOk) result = mapPass_.Run(device, {map, source, strength});
+    if (result == kResultOk) result = smoothPass_.Run(device, {smoothed, map});
+    if (result == kResultOk) {
+      result = outputPass_.Run(device, {target, source, smoothed, noise_.GetPlane(), strength});
+    }
+  }
+  if (result != kResultOk) ROZ_LOG(kLogHaNoise);
+  return result;
+}
+
+}  // namespace roz

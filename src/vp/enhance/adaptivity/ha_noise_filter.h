@@ -1,0 +1,26 @@
+#pragma once
+
+#include "vp/enhance/adaptivity/histogram_strength.h"
+
+namespace roz {
+
+// Hides false contours: adds a little noise to the luma where it is smooth.
+class HaNoiseFilter {
+ public:
+  HaNoiseFilter();
+  void Release();
+
+  // The rectangle stays in its place.
+  Result Process(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&);
+
+ private:
+  Result Prepare(VideoDevice*, const VideoResource& picture);
+
+  u32 width_ = 0, height_ = 0;
+  u32 mapWidth_ = 0, mapPitch_ = 0, mapHeight_ = 0;  // of blocks of four by four
+  HistogramStrength strength_;
+  WorkSurface map_, smoothedMap_, noise_;
+  ShaderPass mapPass_, smoothPass_, outputPass_;
+};
+
+}  // namespace roz

@@ -1,0 +1,269 @@
+#include "vp/enhance/adaptivity/mnr_filter.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "capability/debugtext/debug_text.h"
+#include "core/device/video_device.h"
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
+#include "core/resource/write_buffer.h"
+#include "diagnostics/profile_scopes.h"
+#include "gpu/surfaces/surface_base.h"
+#include "shader/passes/pass_tuning.h"
+#include "vp/enhance/common/plane_region.h"
+#include "vp/enhance/passes/picture_shaders.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kFilter = 48;  // for traces
+constexpr u32 kRegister = 16;
+
+constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
+constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
+constexpr u32 CountWords(u32 bytes) { return DivideUp(bytes, 4); }
+
+}  // namespace
+
+MnrFilter::MnrFilter()
+    : findPass_(kShaderOp115),
+      spreadPass_(kShaderOp116),
+      edgePass_(kShaderOp117),
+      joinPass_(kShaderOp118),
+      smoothPass_(kShaderOp119),
+      secondSmoothPass_(kShaderOp119) {}
+
+void MnrFilter::Release() {
+  for (WorkSurface* const surface : {&noise_, &halfNoise_, &spreadHalfNoise_, &edges_, &result_,
+                                     &statistics_, &weights_, &smoothed_}) {
+    surface->Release();
+  }
+  for (ShaderPass* const pass :
+       {&findPass_, &spreadPass_, &edgePass_, &joinPass_, &smoothPass_, &secondSmoothPass_}) {
+    pass->Release();
+  }
+  width_ = height_ = pitch_ = 0;
+  hasWeights_ = false;
+}
+
+Result MnrFilter::Prepare(VideoDevice* device, VideoResource& picture) {
+  const u32 pitch = picture.GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+  if (picture.width == width_ && picture.height == height_ && pitch == pitch_) return kResultOk;
+  Release();
+  const u32 width = picture.width, height = picture.height;
+  mapPitch_ = RoundUp(width, 16);
+  halfWidth_ = RoundUp(RoundUp(width, 4) / 2, 4);
+  halfPitch_ = RoundUp(RoundUp(width, 4) / 2, 128);
+  const u32 halfHeight = RoundUp(height / 2, 2);
+
+  constexpr u32 kShared = 5, kLocal = 6;  // heaps
+  const struct {
+    WorkSurface& surface;
+    u32 words, heap;
+  } surfaces[] = {{noise_, CountWords(mapPitch_ * height), kLocal},
+                  {halfNoise_, CountWords(halfPitch_ * halfHeight), kLocal},
+                  {spreadHalfNoise_, CountWords(halfPitch_ * halfHeight), kLocal},
+                  {edges_, CountWords(mapPitch_ * height), kLocal},
+                  {result_, CountWords(mapPitch_ * height), kLocal},
+                  {smoothed_, CountWords(pitch * height), kLocal},
+                  {statistics_, 10, kShared},
+                  {weights_, 64, kShared}};
+  Result result = kResultOk;
+  for (const auto& row : surfaces) {
+    if (result != kResultOk) break;
+    result =
+        row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888, {.heapType = row.heap});
+  }
+  constexpr f32 kFirstStatistics[10] = {0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
+  if (result == kResultOk) {
+    result = WriteBuffer<f32>(device, statistics_.Get(), kLockWriteOnly, kFirstStatistics);
+  }
+
+  // Some groups overlap by a few columns.
+  const struct {
+    ShaderPass& pass;
+    u32 across, down, groupWidth, groupHeight;
+  } passes[] = {
+      {findPass_, DivideUp(DivideUp(width, 4), 62), DivideUp(height, 4), 64, 4},
+      {edgePass_, DivideUp(DivideUp(width, 8), 64), DivideUp(DivideUp(height, 8), 4), 64, 4},
+      {spreadPass_, DivideUp(halfWidth_ / 4, 16), DivideUp(DivideUp(height, 2), 16), 16, 16},
+      {joinPass_, DivideUp(DivideUp(width, 4), 60), DivideUp(height, 4), 64, 4},
+      {smoothPass_, DivideUp(DivideUp(width, 4), 62), DivideUp(height, 4), 64, 4},
+      {secondSmoothPass_, DivideUp(DivideUp(width, 4), 62), DivideUp(height, 4), 64, 4}};
+  for (const auto& row : passes) {
+    if (result != kResultOk) break;
+    result = row.pass.SetGroups(device, row.across, row.down, row.groupWidth, row.groupHeight);
+  }
+  if (result != kResultOk) {
+    ROZ_LOG(kLogMosquitoNoise);
+    Release();
+    return result;
+  }
+  width_ = width;
+  height_ = height;
+  pitch_ = pitch;
+  return kResultOk;
+}
+
+// --- Finding the noise
+
+Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 strength,
+                          bool isAdaptive) {
+  constexpr f32 kAdaptiveStrength = 0.618034f;
+  const FilterProfileScope scope(device, kFilter);
+  Result result = Prepare(device, *picture);
+  ComputeMnrParameters(picture->width, picture->height, isAdaptive ? kAdaptiveStrength : strength,
+                       parameters_);
+  mode_ = Tune(*device, ROZ_TWEAK("MosquitoMode"), 0);
+  if (result == kResultOk) result = SetAnalysisConstants(device);
+
+  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase *const noise = noise_.GetPlane(), *const edges = edges_.GetPlane(),
+                     *const statistics = statistics_.GetPlane();
+  if (result == kResultOk) result = findPass_.Run(device, {noise, halfNoise_.GetPlane(), luma});
+  if (result == kResultOk) result = edgePass_.Run(device, {noise, edges, statistics});
+  if (result == kResultOk) {
+    result = spreadPass_.Run(device, {halfNoise_.GetPlane(), spreadHalfNoise_.GetPlane()});
+  }
+  if (result == kResultOk) {
+    result = joinPass_.Run(
+        device, {noise, spreadHalfNoise_.GetPlane(), result_.GetPlane(), edges, statistics});
+  }
+  if (result != kResultOk) ROZ_LOG(kLogMosquitoNoise);
+  return result;
+}
+
+Result MnrFilter::SetAnalysisConstants(VideoDevice* device) {
+  const MnrParameters& p = parameters_;
+  const u32 words = CountWords(width_), mapWords = mapPitch_ / 4, halfWords = halfPitch_ / 4;
+  Result result = findPass_.SetConstants(device, {{4 * kRegister, p.thresholds[2]},
+                                                  {5 * kRegister, p.thresholds[0]},
+                                                  {6 * kRegister, p.thresholds[1]},
+                                                  {7 * kRegister, words},
+                                                  {8 * kRegister, (4 - width_ % 4) % 4},
+                                                  {9 * kRegister, height_},
+                                                  {10 * kRegister, pitch_ / 4},
+                                                  {11 * kRegister, mapWords},
+                                                  {12 * kRegister, halfWords}});
+  if (result != kResultOk) return result;
+  result = edgePass_.SetConstants(device, {{2 * kRegister, words},
+                                           {3 * kRegister, height_},
+                                           {4 * kRegister, words},
+                                           {5 * kRegister, mapWords},
+                                           {6 * kRegister, 7.0f},
+                                           {7 * kRegister, 35.0f},
+                                           {8 * kRegister, 8u},
+                                           {9 * kRegister, 8u},
+                                           {10 * kRegister, 1.0f},
+                                           {11 * kRegister, 0.3f},
+                                           {12 * kRegister, 8.0f},
+                                           {13 * kRegister, 4.0f}});
+  if (result != kResultOk) return result;
+  result = spreadPass_.SetConstants(device, {{2 * kRegister, halfWidth_ / 4},
+                                             {3 * kRegister, DivideUp(height_, 2)},
+                                             {4 * kRegister, halfWords},
+                                             {6 * kRegister, halfWords},
+                                             {7 * kRegister, p.spreading[0]},
+                                             {8 * kRegister, p.spreading[1]},
+                                             {9 * kRegister, p.spreading[2]},
+                                             {10 * kRegister, p.spreading[3]}});
+  if (result != kResultOk) return result;
+  return joinPass_.SetConstants(device, {{3 * kRegister, words},
+                                         {4 * kRegister, height_},
+                                         {5 * kRegister, mapWords},
+                                         {6 * kRegister, halfWords},
+                                         {7 * kRegister, mapWords},
+                                         {8 * kRegister, p.thresholds[0]},
+                                         {10 * kRegister, mapWords}});
+}
+
+// --- Smoothing
+
+Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* from,
+                         const FloatRect& rect) {
+  const FilterProfileScope scope(device, kFilter);
+  Result result = Prepare(device, *from);
+  if (result != kResultOk) return result;
+  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
+                                                                        from->GetPlaneSet(kFrame)
+                                                                            ->GetPlane(0);
+  const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
+  result = CopyBorderStrips(device, target, source, region);
+  if (result == kResultOk) result = UpdateWeights(device);
+  if (result == kResultOk && !region.IsEmpty()) {
+    const auto place = [&](SurfaceBase* plane, u32 pitch) {
+      return Place{plane, pitch,
+                   TruncateTo<u32>(region.inner.top) * pitch + TruncateTo<u32>(region.inner.left)};
+    };
+    const Place input = place(source, pitch_),
+                output = place(target, target->GetPitchInFormat(SurfaceFormat::R8)),
+                between = place(smoothed_.GetPlane(), pitch_);
+    constexpr u32 kWindow = 32, kSecondWindow = 48;
+    const f32 gain = f32(parameters_.gain) / 100 + 1;
+    if (parameters_.hasSecondRun <= 0) {
+      result = Smooth(device, smoothPass_, output, input, region, gain, kWindow, mode_);
+    } else {
+      result = Smooth(device, smoothPass_, between, input, region, gain, kWindow, 0);
+      if (result == kResultOk) {
+        result = Smooth(device, secondSmoothPass_, output, between, region, gain / 2, kSecondWindow,
+                        mode_);
+      }
+    }
+  }
+  if (result != kResultOk) {
+    ROZ_LOG(kLogMosquitoNoise);
+    return result;
+  }
+  DrawStrength(device, target);
+  return kResultOk;
+}
+
+Result MnrFilter::UpdateWeights(VideoDevice* device) {
+  f32 weights[64];
+  FillMnrConstants(weights, parameters_, f32(parameters_.range) / 100);
+  if (hasWeights_ && std::ranges::equal(weights, writtenWeights_)) return kResultOk;
+  const Result result = WriteBuffer<f32>(device, weights_.Get(), kLockWriteOnly, weights);
+  std::ranges::copy(weights, writtenWeights_);
+  hasWeights_ = result == kResultOk;
+  return result;
+}
+
+Result MnrFilter::Smooth(VideoDevice* device, ShaderPass& pass, const Place& to, const Place& from,
+                         const PlaneRegion& region, f32 gain, u32 window, i32 mode) {
+  const u32 left = TruncateTo<u32>(region.inner.left), top = TruncateTo<u32>(region.inner.top);
+  const u32 width = std::min(TruncateTo<u32>(region.inner.right) - left, width_);
+  const u32 height = std::min(TruncateTo<u32>(region.inner.bottom) - top, height_);
+  const Result result =
+      pass.SetConstants(device, {{1 * kRegister, CountWords(from.start)},
+                                 {3 * kRegister, CountWords(top * mapPitch_ + left)},
+                                 {6 * kRegister, CountWords(to.start)},
+                                 {7 * kRegister, CountWords(width)},
+                                 {8 * kRegister, height},
+                                 {9 * kRegister, CountWords(from.pitch)},
+                                 {10 * kRegister, mapPitch_ / 4},
+                                 {11 * kRegister, CountWords(to.pitch)},
+                                 {12 * kRegister, gain},
+                                 {13 * kRegister, window},
+                                 {14 * kRegister, mode},
+                                 {15 * kRegister, left / 4},
+                                 {16 * kRegister, top}});
+  if (result != kResultOk) return result;
+  return pass.Run(device, {from.plane, result_.GetPlane(), weights_.GetPlane(), to.plane});
+}
+
+void MnrFilter::DrawStrength(VideoDevice* device, SurfaceBase* to) {
+  if (!Tune(*device, ROZ_TWEAK("MosquitoOverlay"), false)) return;
+  VideoResource* const statistics = statistics_.Get();
+  if (statistics->Lock(device, 0) != kResultOk) return;
+  f32 strength;
+  std::memcpy(&strength, statistics_.GetPlane()->cpuAddress, sizeof(strength));
+  statistics->Unlock(device);
+  char text[64];
+  std::snprintf(text, sizeof(text), "mnr strength = %.2f", f64(strength));
+  DrawDebugTextYuv(device, to, text, 6, 44, 255, 0);
+}
+
+}  // namespace roz
