@@ -37,8 +37,9 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
   if (result == kResultOk) {
     result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8, {.heapType = 5});
   }
-  if (result == kResultOk)
+  if (result == kResultOk) {
     result = WriteBuffer(device, white_.Get(), 0, &kWhiteRegion, sizeof(kWhiteRegion));
+  }
   if (result != kResultOk) ReleaseResources(device);
   return result;
 }
