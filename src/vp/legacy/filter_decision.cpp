@@ -14,6 +14,7 @@
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
+#include "vp/legacy/color/color_switches.h"
 #include "vp/legacy/stabilisation/stabilization_params.h"
 
 namespace roz {
@@ -97,13 +98,11 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   decision.removesMosquitoNoise = adaptiveMosquito;
   decision.removesFalseContours = falseContours;
 
-  const bool colors = Ask(kTweakVibrance, Query(FeatureId::ColorVibrance, 1)) ||
-                      Ask(kTweakFleshTone, Query(FeatureId::FleshtoneEnhancement, 1)) ||
-                      Ask(kTweakBlueStretch, Query(FeatureId::BlueStretch, 1));
-  const bool stretches = Ask(kTweakColorStretch, Query(FeatureId::ColorStretch, 1));
+  const ColorSwitches colors(device_);
   const bool isModern = Ask(kTweakModernColor, core_.IsModernPlatform());
-  decision.usesColorTable = colors && !isModern;
-  decision.changesColors = (colors || stretches) && isModern;
+  decision.usesColorTable =
+      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern;
+  decision.changesColors = colors.HasAny() && isModern;
   return decision;
 }
 
@@ -140,10 +139,16 @@ bool FilterDecision::HasAny() const {
 // Most filters are not there yet.
 bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
   ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {
-      EnhanceStage::Contrast,          EnhanceStage::StaticGamma, EnhanceStage::Detail,
-      EnhanceStage::MosquitoNoise,     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
-      EnhanceStage::HistogramContrast, EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
+  constexpr EnhanceStage kBuilt[] = {EnhanceStage::Contrast,
+                                     EnhanceStage::StaticGamma,
+                                     EnhanceStage::Detail,
+                                     EnhanceStage::MosquitoNoise,
+                                     EnhanceStage::CameraShake,
+                                     EnhanceStage::HolisticAdaptivity,
+                                     EnhanceStage::HistogramContrast,
+                                     EnhanceStage::FrameRateV1,
+                                     EnhanceStage::FrameRateV2,
+                                     EnhanceStage::Color};
   return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
