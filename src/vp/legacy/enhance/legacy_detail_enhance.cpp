@@ -103,9 +103,9 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, const VideoReso
 
   const auto tune = [&](const char* name, f32 value) { return Tune(*device, name, value); };
   const FeatureState* const user = device->shell->featureState.get();
-  const f32 strength =
-      tune(kTweakMosquitoStrength, user != nullptr ? user->GetMosquitoNoiseStrength() : 0);
-  const f32 blockStrength = user != nullptr ? user->GetDeblockingStrength() : 0;
+  const f32 strength = tune(kTweakMosquitoStrength,
+                            user != nullptr ? user->GetMosquitoNoiseStrengthNormalized() : 0);
+  const f32 blockStrength = user != nullptr ? user->GetDeblockingStrengthNormalized() : 0;
 
   constexpr Knots kDecay = {0.005f, 0.04f, 0.09f}, kA = {0.27f, 0.21f, 0.1f},
                   kB = {0.01f, 0.03f, 0.05f}, kC = {3, 0, 0};
@@ -130,8 +130,8 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, const VideoReso
   if (blocks && result == kResultOk) {
     result = RunShaderOp66(device, blockStatistics_.GetPlane(), luma);
     if (result == kResultOk) {
-      result = RunShaderOp67(device, blockMap_.GetPlane(), blockStatistics_.GetPlane(),
-                             blockThreshold);
+      result =
+          RunShaderOp67(device, blockMap_.GetPlane(), blockStatistics_.GetPlane(), blockThreshold);
     }
   }
   if (result != kResultOk) return result;
@@ -154,9 +154,9 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
   const FloatPoint point = toLuma->ScaleSizeToSurface(picturePoint);
 
   const CapManager* const manager = device->GetCapManager();
-  const bool isOn = Tune(*device, ROZ_TWEAK("DetailOn"),
-                         manager != nullptr &&
-                             (manager->QueryCurrentFeature(FeatureId::DetailEnhancement) & 1) != 0);
+  const bool isOn = Tune(
+      *device, ROZ_TWEAK("DetailOn"),
+      manager != nullptr && (manager->QueryCurrentFeature(FeatureId::DetailEnhancement) & 1) != 0);
   if (!isOn) {
     const FloatRect toRect = {point.x, point.y, point.x + rect.right - rect.left,
                               point.y + rect.bottom - rect.top};
@@ -164,8 +164,8 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
   }
 
   const FeatureState* const user = device->shell->featureState.get();
-  const f32 level =
-      Tune(*device, ROZ_TWEAK("DetailStrength"), user != nullptr ? user->GetDetailStrength() : 0);
+  const f32 level = Tune(*device, ROZ_TWEAK("DetailStrength"),
+                         user != nullptr ? user->GetDetailStrengthNormalized() : 0);
   Result result =
       DetailEnhancePass().Render(device, toLuma, luma, rect, point, kMostStrength * level);
   DrawDebugText(device, to, "Legacy Detail Enhancement", 10, 10, 0xFA8072, 0xFFFFFF);

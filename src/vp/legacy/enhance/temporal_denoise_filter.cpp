@@ -84,8 +84,8 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, FactoryObjectHolder& esti
 }
 
 Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, u32 width, u32 height) {
-  constexpr ResourceCreateDesc kPicture = {.heapType = 5}, kBuffer = {.heapType = 5,
-                                                                      .accessKind = 3};
+  constexpr ResourceCreateDesc kPicture = {.heapType = 5},
+                               kBuffer = {.heapType = 5, .accessKind = 3};
   const VideoResource* const last = lastInput_.Get();
   if (last != nullptr && (last->width != width || last->height != height)) ReleaseResources(device);
 
