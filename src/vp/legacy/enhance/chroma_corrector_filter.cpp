@@ -1,43 +1,58 @@
 #include "vp/legacy/enhance/chroma_corrector_filter.h"
 
+#include <algorithm>
+
 #include "capability/featurestate/feature_state.h"
-#include "compute/surface_views.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/common/constant_registers.h"
 #include "vp/legacy/passes/dispatch_rows.h"
 
 namespace roz {
+namespace {
+
+constexpr u32 kFilter = 54;  // for traces
+
+u32 GetStrength(const VideoDevice& device) {
+  const FeatureState* const user = device.shell->featureState.get();
+  const f32 chosen = user != nullptr ? user->GetChromaCorrectorStrength() : 0;
+  const i32 strength = Tune(device, ROZ_TWEAK("ChromaCorrection"), TruncateTo<i32>(chosen / 10));
+  return u32(std::max(strength, 0));
+}
+
+}  // namespace
 
 ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kShaderOp141) {}
 
-void ChromaCorrectorFilter::ReleaseResources(VideoDevice*) { pass_.Release(); }
-
 Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                       const FloatRect& rect) {
-  constexpr u32 kFilter = 54;  // for traces
-  SurfaceBase* const luma = KnvFindSurfacePlane(from, 0);
-  SurfaceBase* const chroma = KnvFindSurfacePlane(from, 1);
-  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
-  if (device == nullptr || luma == nullptr || chroma == nullptr || toChroma == nullptr) {
+  const FilterProfileScope scope(device, kFilter);
+  const SurfacePlanes* const toFrame = to->GetPlaneSet(kFrame);
+  const SurfacePlanes* const fromFrame = from->GetPlaneSet(kFrame);
+  if (toFrame == nullptr || fromFrame == nullptr || toFrame->GetPlane(1) == nullptr ||
+      fromFrame->GetPlane(1) == nullptr) {
     return kResultFailed;
   }
-  const FilterProfileScope scope(device, kFilter);
-  const FeatureState* const user = device->shell->featureState.get();
-  const f32 level = user != nullptr ? user->GetChromaCorrectorStrength() / 10 : 0;
-  const i32 strength = Tune(*device, ROZ_TWEAK("ChromaCorrectorStrength"), TruncateTo<i32>(level));
+  SurfaceBase* const luma = fromFrame->GetPlane(0);
 
+  // Elements of two samples of chroma
   Result result = pass_.SetThreads(device, from->width / 4, from->height / 2);
   if (result == kResultOk) {
-    result = pass_.SetConstants(device, {{80, luma->GetPitchInFormat(SurfaceFormat::R8)},
-                                         {96, TruncateTo<u32>(rect.right - rect.left) / 4},
-                                         {112, TruncateTo<u32>(rect.bottom - rect.top) / 2},
-                                         {128, strength}});
+    result = pass_.SetConstants(device, ConstantRegisters()
+                                            .Add(5, luma->GetPitchInFormat(SurfaceFormat::R8))
+                                            .Add(6, TruncateTo<u32>(rect.right - rect.left) / 4)
+                                            .Add(7, TruncateTo<u32>(rect.bottom - rect.top) / 2)
+                                            .Add(8, GetStrength(*device))
+                                            .Get());
   }
-  if (result == kResultOk) result = pass_.Run(device, {luma, chroma, toChroma});
-  if (result != kResultOk) ROZ_LOG(kLogChromaCorrector);
+  if (result == kResultOk) {
+    result = pass_.Run(device, {luma, fromFrame->GetPlane(1), toFrame->GetPlane(1)});
+  }
+  if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   return result;
 }
 

@@ -5,12 +5,14 @@
 
 namespace roz {
 
-// Moves chroma back to the edges of luma. Writes only chroma, of the same size as the source's.
+// Moves chroma back to the edges of luma.
 class ChromaCorrectorFilter : public RootObject {
  public:
   ChromaCorrectorFilter();
 
-  void ReleaseResources(VideoDevice*);
+  void ReleaseResources(VideoDevice*) { pass_.Release(); }
+
+  // Writes chroma only.
   Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&);
 
  private:

@@ -5,12 +5,14 @@
 
 namespace roz {
 
-// Deinterlaces out of five fields. For each parity it remembers what it found about the fields
-// before.
+// Deinterlaces out of five fields: it finds edges and the motion along them, and remembers both
+// from field to field.
 class FieldWindowFilter : public Deinterlacer {
  public:
+  FieldWindowFilter();
+
   void ReleaseResources(VideoDevice*) override;
-  bool CheckLayoutFlags(VideoDevice*) override;
+  bool CheckLayoutFlags(VideoDevice*) override { return false; }
   void GatherViews(PassFieldTable*, VideoResource* output, const StreamDesc&) override;
   Result Execute(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
                  bool secondField) override;
@@ -20,21 +22,21 @@ class FieldWindowFilter : public Deinterlacer {
   }
 
  private:
-  struct Parity {
-    Parity();
-
-    ShaderPass statistics, gradients, luma, chroma;
-    WorkSurface histories[2];
+  // For the fields of one parity, so that their constants stay
+  struct Passes {
+    Passes();
+    ShaderPass gradients, vectors, chroma, statistics;
+    WorkSurface history[2];  // in turns, each for two runs
   };
 
-  Result Prepare(VideoDevice*, const SurfaceBase& field, u32 outputPitch);
-  Result RenderLuma(VideoDevice*, const PassFieldTable&, bool secondField);
-  Result RenderChroma(VideoDevice*, const PassFieldTable&, u32 plane, bool secondField);
+  Result CreateResources(VideoDevice*, const SurfacePlanes& field, u32 pitch);
+  Result RenderLuma(VideoDevice*, const PassFieldTable&, SurfaceBase* output, u32 parity);
+  Result RenderChroma(VideoDevice*, const PassFieldTable&, u32 plane, u32 parity);
 
-  Parity parities_[2];
+  Passes passes_[2];
   WorkSurface gradients_, vectors_, statistics_;
-  u32 width_ = 0, height_ = 0, pitch_ = 0;  // of a field, and of the output; 0: nothing is there
-  u32 fieldCount_ = 0;                      // so far
+  u32 width_ = 0, height_ = 0, pitch_ = 0;  // of the field; elements of the output
+  u32 runCount_ = 0;
 };
 
 }  // namespace roz

@@ -5,29 +5,22 @@
 
 namespace roz {
 
-// Sharpens the luma of NV12. Before that it can take out what compression leaves: the noise around
-// edges and the edges of blocks.
+// Sharpens the luma of NV12. On request it first takes out the blocks and the noise around edges
+// that strong compression leaves.
 class LegacyDetailEnhance : public RootObject {
  public:
   void ReleaseResources(VideoDevice*);
 
-  // A part of the picture to a point of the output; where sharpening is off, it is copied.
+  // A part of the picture, in its own size, to a point of the target.
   Result Run(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&, FloatPoint);
 
  private:
-  struct Artefacts {
-    bool hasNoise = false, hasBlocks = false;
-  };
-
-  Artefacts ChooseArtefacts(const VideoDevice&) const;
-  Result RemoveArtefacts(VideoDevice*, const VideoResource& from, SurfaceBase* luma,
-                         const Artefacts&);
-  Result EnhanceLuma(VideoDevice*, VideoResource* to, SurfaceBase* luma, const FloatRect&,
+  Result RemoveArtefacts(VideoDevice*, VideoResource* from, bool mosquito, bool blocks);
+  Result EnhanceLuma(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&,
                      FloatPoint);
 
-  WorkSurface clean_;              // the picture without artefacts
-  WorkSurface noise_;              // where it is noisy, at half the size
-  WorkSurface blocks_, blockMap_;  // and where it has blocks, at an eighth
+  WorkSurface clean_;  // the picture without artefacts
+  WorkSurface mosquitoMap_, blockStatistics_, blockMap_;
 };
 
 }  // namespace roz

@@ -4,42 +4,41 @@
 
 namespace roz {
 
-// Sharpens the luma of an enlarged picture in place, at up to three scales one after the other. The
-// GPU keeps words and bytes for each sample from scale to scale.
+// Sharpens an enlarged picture in NV12 in place. Up to three levels look for ever coarser details;
+// a last pass adds what they found.
 class MultiScaleDetailFilter : public RootObject {
  public:
   MultiScaleDetailFilter();
 
   void ReleaseResources(VideoDevice*);
 
-  // `scale` is by how much the picture was enlarged, `range` the nominal range of its samples.
+  // `scale`: how much larger the picture is than its source. `range`: that of its luma, as hosts
+  // number them.
   Result Run(VideoDevice*, VideoResource* picture, f32 scale, u32 range);
 
  private:
-  static constexpr i32 kLevels = 3;
-  struct Level {
-    f32 strength = 0, factor = 0, limit = 0;
-  };
+  static constexpr u32 kLevels = 3;
+
   struct Buffers {
-    WorkSurface words, bytesA, bytesB;
-  };
-  struct Range {
-    f32 low, high;
+    WorkSurface words, bytes[2];  // of one level, for the next one
   };
 
-  void ReadSettings(const VideoDevice&, const VideoResource& picture, f32 scale);
-  Result Prepare(VideoDevice*, const VideoResource& picture, const SurfaceBase& luma);
-  Result RunLevels(VideoDevice*, SurfaceBase* luma);
-  Result Finish(VideoDevice*, SurfaceBase* luma, const Range&);
-  Result Compare(VideoDevice*, VideoResource* picture, const Range&);
+  Result CreateResources(VideoDevice*, const VideoResource& picture);
+  Result RunLevel(VideoDevice*, SurfaceBase* luma, u32 level);
+  Result RenderResult(VideoDevice*, SurfaceBase* to, u32 range);
+  Result Compare(VideoDevice*, VideoResource* picture, u32 range);
 
   i32 levelCount_ = kLevels;
-  Level levels_[kLevels];
-  i32 comparison_ = 0;  // how the picture is shown with and without the filter; 0: only with it
+  struct Constants {
+    f32 strength, factor, limit;
+  } constants_[kLevels] = {};
+  i32 comparison_ = 0;  // 0: none; else how the result is shown beside the picture
 
-  ShaderPass passes_[kLevels], lastPass_;
+  ShaderPass levelPasses_[kLevels], lastPass_;
+  u32 capacity_ = 0;  // samples
+  WorkSurface output_;
   Buffers buffers_[kLevels - 1];
-  WorkSurface output_, compared_;
+  WorkSurface comparedPicture_;
 };
 
 }  // namespace roz

@@ -2,9 +2,9 @@
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
-#include "compute/surface_views.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "decode/factory_object_holder.h"
 #include "diagnostics/profile_scopes.h"
@@ -18,135 +18,137 @@
 namespace roz {
 namespace {
 
-constexpr u32 kFilter = 41;   // for traces
-constexpr u32 kByMotion = 2;  // mode of the feature
-constexpr u32 kGroupsTogether = 64, kWordsPerGroup = 4;
+constexpr u32 kFilter = 41;  // for traces
+constexpr u32 kLineSamples = 8, kGroupSize = 8;
+
+constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
+
+// Of the finest level that was measured, or null
+VideoResource* FindMotion(const StabilizationParams& params) {
+  if (params.levels == nullptr || params.levelResults == nullptr) return nullptr;
+  const u32 level = params.levels[0].index;
+  return level < StabilizationParams::kLevels ? params.levelResults[level] : nullptr;
+}
+
+SurfaceBase* GetLuma(VideoResource* picture) {
+  const SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
+  return frame != nullptr ? frame->GetPlane(0) : nullptr;
+}
 
 }  // namespace
 
 TemporalDenoiseFilter::TemporalDenoiseFilter()
-    : denoisePass_(kShaderOp131), sumPass_(kShaderOp132) {}
+    : denoisePass_(kShaderOp131), reducePass_(kShaderOp132) {}
 
 void TemporalDenoiseFilter::ReleaseResources(VideoDevice*) {
-  denoisePass_.Release();
-  sumPass_.Release();
-  for (WorkSurface* const surface : {&lastInput_, &lastOutput_, &groups_, &auxiliary_, &sums_}) {
+  for (WorkSurface* const surface : {&lastOutput_, &lastInput_, &groups_, &result_, &auxiliary_}) {
     surface->Release();
   }
-  width_ = height_ = 0;
+  denoisePass_.Release();
+  reducePass_.Release();
   hasHistory_ = false;
 }
 
 void TemporalDenoiseFilter::UpdateEnable(VideoDevice* device) {
   const CapManager* const manager = device->GetCapManager();
   const bool isGranted =
-      manager != nullptr && (manager->QueryCurrentFeature(FeatureId::Denoise) & kByMotion) != 0;
-  hasHistory_ = hasHistory_ && Tune(*device, kTweakDenoise, isGranted);
+      manager != nullptr && (manager->QueryCurrentFeature(FeatureId::Denoise) & 2) != 0;
+  if (!Tune(*device, kTweakDenoise, isGranted)) hasHistory_ = false;
 }
 
 Result TemporalDenoiseFilter::Run(VideoDevice* device, FactoryObjectHolder& estimators,
                                   VideoResource* to, VideoResource* from,
                                   const StabilizationParams& params) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(from, 0);
-  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
-  if (device == nullptr || luma == nullptr || toLuma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
-
-  const PyramidLevel* const level = params.levels;
-  SurfaceBase* const motion = level != nullptr && params.levelResults != nullptr
-                                  ? KnvFindSurfacePlane(params.levelResults[level->index], 0)
-                                  : nullptr;
+  SurfaceBase *const toLuma = GetLuma(to), *const luma = GetLuma(from);
+  if (toLuma == nullptr || luma == nullptr) return kResultFailed;
+  SurfaceBase* const motion = GetLuma(FindMotion(params));
   if (motion == nullptr) return device->surfaceBlitter->ConvertSurfaceRect(device, toLuma, luma);
 
   const FeatureState* const user = device->shell->featureState.get();
   f32 strength = user != nullptr ? user->GetDenoiseStrengthNormalized() : 0;
-  Result result = Prepare(device, *from);
-  if (result == kResultOk) {
-    DenoiseStrengthEstimator* const estimator = estimators.Get(device);
-    if (estimator != nullptr) result = estimator->GetDenoiseStrength(device, strength);
+  Result result = CreateResources(device, from->width, from->height);
+  DenoiseStrengthEstimator* const estimator = estimators.Get(device);
+  if (result == kResultOk && estimator != nullptr) {
+    result = estimator->GetDenoiseStrength(device, strength);
   }
   if (result == kResultOk) {
-    result = Denoise(device, toLuma, luma, motion, level->blocksAcross, strength);
+    result = SetConstants(device, 2 * params.levels[0].blocksAcross, strength);
   }
-  hasHistory_ = result == kResultOk;
-  if (result == kResultOk) result = Remember(device, toLuma, luma);
-  if (result == kResultOk) result = SumUp(device, motion);
-  if (result != kResultOk) ROZ_LOG(kLogTemporalDenoise);
+  if (result == kResultOk) result = RunPasses(device, toLuma, luma, motion);
+  if (result != kResultOk) {
+    hasHistory_ = false;
+    ROZ_LOG(kLogVideoProcess);
+  }
   return result;
 }
 
-Result TemporalDenoiseFilter::Prepare(VideoDevice* device, const VideoResource& from) {
-  if (width_ == from.width && height_ == from.height) return kResultOk;
-  ReleaseResources(device);
-  // Eight pixels of a row for each thread, eight by eight threads for each group
-  groupCount_ = (from.width / 8 + 7) / 8 * ((from.height + 7) / 8);
-  const u32 roundedCount = (groupCount_ + kGroupsTogether - 1) / kGroupsTogether * kGroupsTogether;
-  Result result = kResultOk;
-  for (WorkSurface* const picture : {&lastInput_, &lastOutput_}) {
-    if (result != kResultOk) break;
-    result =
-        picture->Ensure(device, from.width, from.height, ResourceFormat::NV12, {.heapType = 5});
-  }
-  const struct {
-    WorkSurface& surface;
-    u32 width;
-  } buffers[] = {{groups_, roundedCount * kWordsPerGroup}, {auxiliary_, 16}, {sums_, 16}};
-  for (const auto& [surface, width] : buffers) {
-    if (result == kResultOk) {
-      result = surface.Ensure(device, width, 1, ResourceFormat::XRGB8888, {.heapType = 5});
-    }
-    if (result == kResultOk) {
-      result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
-    }
-  }
-  if (result != kResultOk) {
-    ReleaseResources(device);
-    return result;
-  }
-  width_ = from.width;
-  height_ = from.height;
-  return kResultOk;
-}
+Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, u32 width, u32 height) {
+  constexpr ResourceCreateDesc kPicture = {.heapType = 5},
+                               kBuffer = {.heapType = 5, .accessKind = 3};
+  const VideoResource* const last = lastInput_.Get();
+  if (last != nullptr && (last->width != width || last->height != height)) ReleaseResources(device);
 
-Result TemporalDenoiseFilter::Denoise(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                      SurfaceBase* motion, u32 blocksAcross, f32 strength) {
-  const f32 s = strength;
-  f32 factors[] = {5 * s * s - s + 1, 5 * s - 2 * s * s + 1, 2 * s * s + 2 * s + 1};
-  constexpr const char* kNames[] = {ROZ_TWEAK("MotionDenoise0"), ROZ_TWEAK("MotionDenoise1"),
-                                    ROZ_TWEAK("MotionDenoise2")};
-  for (u32 i = 0; i < std::size(factors); ++i) factors[i] = Tune(*device, kNames[i], factors[i]);
-
-  Result result = denoisePass_.SetThreads(device, width_ / 8, height_);
+  // A thread for eight samples of a line, and a group of 64 results for the second pass
+  const u32 across = width / kLineSamples;
+  groupCount_ = DivideUp(across, kGroupSize) * DivideUp(height, kGroupSize);
+  const u32 elements = 4 * 64 * DivideUp(groupCount_, 64);
+  Result result = lastOutput_.Ensure(device, width, height, ResourceFormat::NV12, kPicture);
   if (result == kResultOk) {
-    result = denoisePass_.SetConstants(
-        device, {{176, lastOutput_.GetPlane()->GetPitchInFormat(SurfaceFormat::R8)},
-                 {192, 2 * blocksAcross},
-                 {208, factors[0]},
-                 {212, factors[1]},
-                 {216, factors[2]},
-                 {220, 0.001f}});
+    result = lastInput_.Ensure(device, width, height, ResourceFormat::NV12, kPicture);
   }
-  if (result != kResultOk) return result;
-  SurfaceBase* const lastInput = hasHistory_ ? lastInput_.GetPlane() : from;
+  if (result == kResultOk) {
+    result = groups_.Ensure(device, elements, 1, ResourceFormat::XRGB8888, kBuffer);
+  }
+  for (WorkSurface* const buffer : {&result_, &auxiliary_}) {
+    if (result != kResultOk || buffer->Get() != nullptr) continue;
+    result = buffer->Ensure(device, 16, 1, ResourceFormat::XRGB8888, kBuffer);
+    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, buffer->Get(), 0);
+  }
+  if (result == kResultOk) result = denoisePass_.SetThreads(device, across, height);
+  if (result == kResultOk) result = reducePass_.SetThreads(device, groupCount_, 1, 1);
+  if (result != kResultOk) ReleaseResources(device);
+  return result;
+}
+
+Result TemporalDenoiseFilter::SetConstants(VideoDevice* device, u32 blockStride, f32 strength) {
+  const f32 s = strength;
+  f32 coefficients[] = {5 * s * s - s + 1, 5 * s - 2 * s * s + 1, 2 * s * s + 2 * s + 1};
+  if (Tune(*device, ROZ_TWEAK("DenoiseTuning"), false)) {
+    constexpr const char* kNames[] = {ROZ_TWEAK("Denoise0"), ROZ_TWEAK("Denoise1"),
+                                      ROZ_TWEAK("Denoise2")};
+    for (u32 i = 0; i < std::size(kNames); ++i) {
+      coefficients[i] = Tune(*device, kNames[i], coefficients[i]);
+    }
+  }
+  const Result result = denoisePass_.SetConstants(
+      device, {{176, lastOutput_.GetPlane()->GetPitchInFormat(SurfaceFormat::R8)},
+               {192, blockStride},
+               {208, coefficients[0]},
+               {212, coefficients[1]},
+               {216, coefficients[2]},
+               {220, 0.001f}});
+  return result == kResultOk ? reducePass_.SetConstants(device, {{64, groupCount_}}) : result;
+}
+
+Result TemporalDenoiseFilter::RunPasses(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                        SurfaceBase* motion) {
   SurfaceBase* const lastOutput = hasHistory_ ? lastOutput_.GetPlane() : from;
-  return denoisePass_.Run(device, {from, lastOutput, lastInput, motion, to, groups_.GetPlane(),
-                                   lastInput, auxiliary_.GetPlane()});
-}
+  SurfaceBase* const lastInput = hasHistory_ ? lastInput_.GetPlane() : from;
+  Result result = denoisePass_.Run(device, {from, lastOutput, lastInput, motion, to,
+                                            groups_.GetPlane(), lastInput, auxiliary_.GetPlane()});
+  if (result != kResultOk) return result;
 
-Result TemporalDenoiseFilter::Remember(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
   SurfaceBlitter& blitter = *device->surfaceBlitter;
-  const Result result = blitter.ConvertSurfaceRect(device, lastInput_.GetPlane(), from);
-  return result == kResultOk ? blitter.ConvertSurfaceRect(device, lastOutput_.GetPlane(), to)
-                             : result;
-}
+  result = blitter.ConvertSurfaceRect(device, lastInput_.GetPlane(), from);
+  if (result == kResultOk) result = blitter.ConvertSurfaceRect(device, lastOutput_.GetPlane(), to);
+  if (result != kResultOk) return result;
+  hasHistory_ = true;
 
-Result TemporalDenoiseFilter::SumUp(VideoDevice* device, SurfaceBase* motion) {
-  Result result = device->surfaceBlitter->ColorFill(device, sums_.Get(), 0);
-  if (result == kResultOk) result = sumPass_.SetThreads(device, groupCount_, 1, 1);
-  if (result == kResultOk) result = sumPass_.SetConstants(device, {{64, groupCount_}});
-  return result == kResultOk ? sumPass_.Run(device, {groups_.GetPlane(), motion, sums_.GetPlane(),
-                                                     auxiliary_.GetPlane()})
-                             : result;
+  result = blitter.ColorFill(device, result_.Get(), 0);
+  if (result != kResultOk) return result;
+  return reducePass_.Run(device,
+                         {groups_.GetPlane(), motion, result_.GetPlane(), auxiliary_.GetPlane()});
 }
 
 }  // namespace roz

@@ -6,32 +6,29 @@ namespace roz {
 
 struct StabilizationParams;
 
-// Takes noise out of luma by mixing each picture with the one before, which it follows by the
-// motion of its blocks. Chroma is left to the caller.
+// Takes out noise by following the motion of the picture: each luma sample is mixed with what was
+// at its place in the picture before.
 class TemporalDenoiseFilter : public RootObject {
  public:
   TemporalDenoiseFilter();
 
   void ReleaseResources(VideoDevice*);
-  void UpdateEnable(VideoDevice*);  // for each frame: forgets the last picture while it is off
+  void UpdateEnable(VideoDevice*);  // before each picture; without denoising the past is forgotten
 
-  // Without measured motion the picture is only copied.
+  // Writes luma only. The motion must have been measured for this picture; else it is copied.
   Result Run(VideoDevice*, FactoryObjectHolder& estimators, VideoResource* to, VideoResource* from,
              const StabilizationParams&);
 
  private:
-  Result Prepare(VideoDevice*, const VideoResource& from);
-  Result Denoise(VideoDevice*, SurfaceBase* to, SurfaceBase* from, SurfaceBase* motion,
-                 u32 blocksAcross, f32 strength);
-  Result Remember(VideoDevice*, SurfaceBase* to, SurfaceBase* from);
-  Result SumUp(VideoDevice*, SurfaceBase* motion);
+  Result CreateResources(VideoDevice*, u32 width, u32 height);
+  Result SetConstants(VideoDevice*, u32 blockStride, f32 strength);
+  Result RunPasses(VideoDevice*, SurfaceBase* to, SurfaceBase* from, SurfaceBase* motion);
 
-  ShaderPass denoisePass_, sumPass_;
-  WorkSurface lastInput_, lastOutput_;
-  WorkSurface groups_, auxiliary_, sums_;  // about the result, for the GPU
-  u32 width_ = 0, height_ = 0;
   u32 groupCount_ = 0;
-  bool hasHistory_ = false;
+  WorkSurface lastOutput_, lastInput_;
+  bool hasHistory_ = false;  // they hold the picture before
+  WorkSurface groups_, result_, auxiliary_;
+  ShaderPass denoisePass_, reducePass_;
 };
 
 }  // namespace roz
