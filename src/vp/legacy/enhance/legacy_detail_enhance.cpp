@@ -1,8 +1,5 @@
 #include "vp/legacy/enhance/legacy_detail_enhance.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "capability/debugtext/debug_text.h"
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_core.h"
@@ -15,6 +12,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/picture_draws.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
 
 namespace roz {
@@ -34,18 +32,17 @@ struct Knots {
   }
 };
 
-// What is left of the last element of four samples, which the shader does not write.
+// The shader writes whole elements of four samples; what is left of the last one is copied.
 Result CopyRightEdge(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, const FloatRect& rect,
                      FloatPoint point) {
-  const f32 perPixel = f32(from->GetWidthInFormat(SurfaceFormat::RGBA8)) / f32(from->width);
-  const f32 toPerPixel = f32(to->GetWidthInFormat(SurfaceFormat::RGBA8)) / f32(to->width);
-  const f32 width = rect.right - rect.left, elements = width * perPixel;
-  if (elements == std::floor(elements)) return kResultOk;
-  const f32 step = std::floor(width / elements);
-  const f32 last = std::floor(rect.right * perPixel);
-  const f32 toLast = std::floor(point.x * toPerPixel) + last - std::floor(rect.left * perPixel);
-  const FloatRect fromStrip = {last * step, rect.top, rect.right, rect.bottom};
-  const FloatRect toStrip = {toLast * step, point.y, point.x + width,
+  constexpr i32 kSamples = 4;
+  const auto getElement = [](f32 x) { return TruncateTo<i32>(x) / kSamples; };
+  const f32 width = rect.right - rect.left;
+  if (TruncateTo<i32>(width) % kSamples == 0) return kResultOk;
+  const i32 last = getElement(rect.right);
+  const i32 toLast = getElement(point.x) + last - getElement(rect.left);
+  const FloatRect fromStrip = {f32(last * kSamples), rect.top, rect.right, rect.bottom};
+  const FloatRect toStrip = {f32(toLast * kSamples), point.y, point.x + width,
                              point.y + rect.bottom - rect.top};
   if (fromStrip.left >= fromStrip.right || toStrip.left >= toStrip.right) return kResultOk;
   return device->surfaceBlitter->ConvertSurfaceRect(device, to, from, &toStrip, &fromStrip);
@@ -65,7 +62,8 @@ Result LegacyDetailEnhance::Run(VideoDevice* device, VideoResource* to, VideoRes
   if (!to->IsNv12Family() || !from->IsNv12Family()) return kResultFailed;
 
   bool mosquito = false, blocks = false;
-  if (const CapManager* const manager = device->GetCapManager()) {
+  const CapManager* const manager = device->GetCapManager();
+  if (manager != nullptr && HasEnhancePrograms(*device, EnhanceStage::ArtefactRemoval)) {
     mosquito = (manager->QueryCurrentFeature(FeatureId::MosquitoNR) & 1) != 0;
     blocks = (manager->QueryCurrentFeature(FeatureId::DeBlocking) & 1) != 0;
     if (manager->GetCore()->IsModernPlatform()) {  // there other filters do it
@@ -74,7 +72,7 @@ Result LegacyDetailEnhance::Run(VideoDevice* device, VideoResource* to, VideoRes
     }
   }
   if (mosquito || blocks) {
-    const Result result = RemoveArtefacts(device, *to, from, mosquito, blocks);
+    const Result result = RemoveArtefacts(device, from, mosquito, blocks);
     if (result != kResultOk) {
       ROZ_LOG(kLogVideoProcess);
       return result;
@@ -86,12 +84,12 @@ Result LegacyDetailEnhance::Run(VideoDevice* device, VideoResource* to, VideoRes
 
 // --- Artefacts
 
-Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, const VideoResource& to,
-                                            VideoResource* from, bool mosquito, bool blocks) {
+Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, VideoResource* from, bool mosquito,
+                                            bool blocks) {
   const u32 width = from->width, height = from->height;
   Result result = mosquitoMap_.Ensure(device, width / 2, height / 2, ResourceFormat::NV12);
   if (result == kResultOk) {
-    result = clean_.Ensure(device, to.width, to.height, ResourceFormat::NV12);
+    result = clean_.Ensure(device, width, height, ResourceFormat::NV12);
   }
   if (result == kResultOk) {
     result = blockStatistics_.Ensure(device, width / 8, height / 8, ResourceFormat::XRGB8888);

@@ -15,8 +15,7 @@ class LegacyDetailEnhance : public RootObject {
   Result Run(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&, FloatPoint);
 
  private:
-  Result RemoveArtefacts(VideoDevice*, const VideoResource& to, VideoResource* from, bool mosquito,
-                         bool blocks);
+  Result RemoveArtefacts(VideoDevice*, VideoResource* from, bool mosquito, bool blocks);
   Result EnhanceLuma(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&,
                      FloatPoint);
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/video/surface_blitter.h"
 #include "decode/factory_object_holder.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
@@ -83,6 +84,38 @@ TEST_F(Detail, CleansThePictureOnRequest) {
   EXPECT_EQ(Run(), blocks + merge + sharpenClean);
 }
 
+// Notes which parts of planes are copied.
+struct CopyLog : SurfaceBlitter {
+  Result ConvertSurfaceRect(VideoDevice*, SurfaceBase*, SurfaceBase*, const FloatRect* to,
+                            const FloatRect* from, const BlitParams&) override {
+    copies.push_back({*to, *from});
+    return kResultOk;
+  }
+  Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                     const FloatRect&, const BlitParams&) override {
+    return kResultFailed;
+  }
+  Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
+    return kResultFailed;
+  }
+
+  std::vector<std::array<FloatRect, 2>> copies;
+};
+
+TEST_F(Detail, CopiesOnlyTheLastSamples) {
+  auto log = std::make_unique<CopyLog>();
+  const auto& copies = log->copies;
+  scene.device.surfaceBlitter = std::move(log);
+  granted.Grant(FeatureId::DetailEnhancement, 1);
+  from = Add(854, 480, "Yy");
+  for (const f32 width : {640, 854}) {
+    EXPECT_EQ(filter.Run(device, to, from, {0, 0, width, 480}, {8, 0}), kResultOk);
+  }
+  ASSERT_EQ(copies.size(), 1u);
+  EXPECT_EQ(copies[0][0], (FloatRect{860, 0, 862, 480}));
+  EXPECT_EQ(copies[0][1], (FloatRect{852, 0, 854, 480}));
+}
+
 TEST_F(Detail, CopiesWithoutSharpening) {
   EXPECT_EQ(Run(), "0Y.1/0x1080 >0Z.1.auto ~Z");
   VideoResource* const stacked = scene.AddPicture(ResourceFormat::NV12Stacked, 64, 32, "Pp");
@@ -137,11 +170,24 @@ TEST_F(ScaledDetail, CoversEveryPicture) {
 
 TEST_F(ScaledDetail, ShowsBothForComparison) {
   VideoResource* const picture = Add(64, 32, "Yy");
-  tweaks.Publish("ScaledDetailComparison", 2);
-  Run(picture, 1);
-  EXPECT_EQ(
-      scene.TakeLog(),
-      "b10Y.1x8192 b10Y.1x8192 b10a.1x8192 ~a 0a.1/0x32 >0Y.1.auto ~Y 0y.7/0x16 >0y.7.auto ~y");
+  const std::string levels = "b10Y.1x8192 b10Y.1x8192";
+  const std::string toCopy = " b10a.1x8192 ~a", lumaBack = " 0a.1/0x32 >0Y.1.auto ~Y",
+                    keepLuma = " 0Y.1/0x32 >0a.1.auto ~a", chroma = " 0y.7/0x16 >0y.7.auto ~y",
+                    keepChroma = " 0y.7/0x16 >0b.7.auto ~b",
+                    chromaBack = " 0b.7/0x16 >0y.7.auto ~y";
+  const std::string logs[] = {
+      " b10Y.1x8192 ~Y",
+      toCopy + lumaBack,
+      toCopy + lumaBack + chroma,
+      keepLuma + " b10Y.1x8192 ~Y" + lumaBack + chroma,
+      keepLuma + keepChroma + lumaBack + chromaBack + chromaBack + toCopy + lumaBack,
+      ""};
+  for (u32 i = 0; i < std::size(logs); ++i) {
+    tweaks.Clear();
+    tweaks.Publish("ScaledDetailComparison", f32(i));
+    Run(picture, 1);
+    EXPECT_EQ(scene.TakeLog(), levels + logs[i]) << i;
+  }
   tweaks.Publish("ScaledDetailLevels", 0);
   Run(picture, 1);
   EXPECT_EQ(scene.TakeLog(), "");
