@@ -9,6 +9,7 @@
 #include "core/device/device_shell.h"
 #include "core/video/color_conversion.h"
 #include "shader/engine/shader_engine.h"
+#include "standin/draw_scene.h"
 #include "tests/vp/kernels/pictures.h"
 #include "vp/compose/protocol.h"
 #include "vp/operations/operation_handler.h"
@@ -244,6 +245,36 @@ TEST(Operations, ComposeLayers) {
   words[1] = 1;
   words.pop_back();
   EXPECT_EQ(operations.Perform(204, {to, video}, words), kResultFailed) << "half an entry";
+}
+
+// Chroma that notes whether the device lets samplers filter it.
+struct FilteredPlane : RecordingSurface {
+  using RecordingSurface::RecordingSurface;
+  Result BindTexture(VideoDevice* device, u32 slot, const TextureView& view) override {
+    constexpr u32 kNoFilter = 2;
+    isFiltered = (device->bltProfilingOptions.profiling & kNoFilter) == 0;
+    return RecordingSurface::BindTexture(device, slot, view);
+  }
+
+  bool isFiltered = true;
+};
+
+TEST(Operations, LeaveTheFilterToTheWeights) {
+  Operations operations(GpuVariant::k130c);
+  VideoDevice* const device = &operations.device;
+  std::string log;
+  auto plane = std::make_unique<FilteredPlane>(log, 'C', 32, 16, SurfaceFormat::RG8);
+  const FilteredPlane& chroma = *plane;
+  VideoResource* const video = operations.Make(Format::NV12);
+  video->GetPlaneSet(kFrame)->planes[1] = std::move(plane);
+  VideoResource* const surfaces[] = {operations.Make(Format::XRGB8888), video, video};
+  Words words = {0, Float(32), 0, Float(64), 0, 0, Float(32), 0, Float(64)};
+  words.resize(20);
+  words[19] = Float(1);
+  const ColorConversionMatrix matrix(device, kMatrixFromBt709, nullptr, false, false);
+  EXPECT_EQ(BuildPassChainDual({device, 0, surfaces, words.data(), 80}, matrix), kResultOk);
+  EXPECT_FALSE(chroma.isFiltered);
+  EXPECT_EQ(device->bltProfilingOptions.profiling, 0u);
 }
 
 TEST(Operations, ScaleWithWeightsOutOfATexture) {
