@@ -7,6 +7,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
 #include "shader/operations/scaling_filter_weights.h"
+#include "shader/pipeline/point_sampling.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/operation_row.h"
@@ -71,22 +72,6 @@ namespace {
 
 enum class Weights { Cubic, ForSizes };
 
-// The weights say how to filter. The sampler must not do it as well.
-class PointSampling {
- public:
-  explicit PointSampling(VideoDevice* device)
-      : options_(device->bltProfilingOptions), before_(options_.profiling) {
-    constexpr u32 kNoFilter = 2;
-    options_.profiling |= kNoFilter;
-  }
-  ~PointSampling() { options_.profiling = before_; }
-  PointSampling(const PointSampling&) = delete;
-
- private:
-  BltProfilingOptions& options_;
-  const u32 before_;
-};
-
 // draw(weights, rects)
 template <typename Draw>
 Result RunWithWeights(const PipelineCall& call, Weights weights, Draw draw) {
@@ -130,7 +115,7 @@ Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix&
   SurfaceBase *const to = call.GetPlane(0), *const luma = call.GetPlane(1),
                      *const chroma = call.GetPlane(1, 1);
   if ((weights != 1 && weights != 2) || to == nullptr || chroma == nullptr) return kResultFailed;
-  const PointSampling pointSampling(call.device);
+  const PointSampling pointSampling(call.device);  // the weights are the filter
   return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
                         [&](SurfaceBase* texture, const OperationRects& rects) {
                           return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format,
