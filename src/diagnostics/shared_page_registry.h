@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+
 #include "core/device/engine_kind.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -13,6 +15,7 @@ struct LevelRow {
 
 // The clocks that encoders need. Each registers with a level, and the kernel driver is asked for
 // the highest that any of them wants; there is one request for each of two heaps of engines.
+// Encoders come on threads of the host, changes of the engines' state on one of the library.
 class SharedPageRegistry : public RootObject {
  public:
   LevelRow levels[6];  // the first for encoders without a wish, then those for levels 0 to 4
@@ -21,7 +24,8 @@ class SharedPageRegistry : public RootObject {
   u32 GetEncoderClock(VideoDevice* device);
 
   // The first encoder on an engine also gets a page, which stands for the host's context of the
-  // engine and lives until the last one is gone; where power is managed by context, each gets one.
+  // engine and lives until the last one is gone; where no request is open for its heap, or power is
+  // managed by context, each gets one.
   // Without a page the two words stay as they are, and so does the index for an engine without
   // levels.
   Result Register(VideoDevice* device, u32 level, EngineKind engine, u32* index, u32* pageAddress,
@@ -44,6 +48,11 @@ class SharedPageRegistry : public RootObject {
     u32 pageAddress = 0, pageHandle = 0;
   };
 
+  // The same for those who hold the mutex.
+  Result RefreshLocked(VideoDevice& device);
+  Result UnregisterLocked(VideoDevice& device, u32 index);
+  Result RebindLocked(VideoDevice& device, u32 heap);
+
   Result LoadLevels(VideoDevice& device);
   bool HasRegistration(u32 heap) const;
   const Registration* FindHighest(VideoDevice& device, u32 heap, LevelRow* row) const;
@@ -52,6 +61,7 @@ class SharedPageRegistry : public RootObject {
   Result OpenPage(VideoDevice& device, Registration& registration) const;
   Result ClosePage(VideoDevice& device, Registration& registration);
 
+  mutable std::mutex mutex_;  // for all below and the levels
   Registration registrations_[100];
   u32 heapHandles_[2] = {};  // the driver's, of the requests; 0: there is none
   bool isLoaded_ = false;

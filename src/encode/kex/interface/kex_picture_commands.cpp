@@ -51,23 +51,24 @@ bool ReadParameters(const PictureBlock& block, u32 level, KexPictureParams* out)
   if (block.structure == 0 || block.structure > kBottomField || block.pictureType > kLastType) {
     return false;
   }
-  const auto isSet = [&](u32 leastLevel, u32 bit, u32 field) {
-    return level >= leastLevel && (block.flags >> bit & 1) != 0 && field == 1;
+  // Blocks of early applications end before the optional fields.
+  const auto isSet = [&](u32 leastLevel, u32 bit, u32 PictureBlock::*field) {
+    return level >= leastLevel && (block.flags >> bit & 1) != 0 && block.*field == 1;
   };
   *out = {.structure = block.structure,
           .pictureType = block.pictureType,
           .insertHeaders = block.insertHeaders == 1,
-          .insertHeadersAlt = isSet(4, 0, block.insertHeadersAlt),
-          .insertAud = isSet(4, 1, block.insertAud),
-          .endOfSequence = isSet(4, 2, block.endOfSequence),
-          .endOfStream = isSet(4, 3, block.endOfStream),
-          .replacesMask = isSet(5, 4, block.replacesMask),
-          .requestsSlot = isSet(5, 4, block.requestsSlot),
-          .disableTwoPipe = isSet(6, 5, block.disableTwoPipe),
-          .disableMbOffloading = isSet(6, 5, block.disableOffload),
-          .inputStaysUntouched = isSet(10, 6, block.inputStaysUntouched),
-          .copyInput = isSet(12, 7, block.copyInput),
-          .startsIntraRefresh = isSet(0, 8, block.startsIntraRefresh)};
+          .insertHeadersAlt = isSet(4, 0, &PictureBlock::insertHeadersAlt),
+          .insertAud = isSet(4, 1, &PictureBlock::insertAud),
+          .endOfSequence = isSet(4, 2, &PictureBlock::endOfSequence),
+          .endOfStream = isSet(4, 3, &PictureBlock::endOfStream),
+          .replacesMask = isSet(5, 4, &PictureBlock::replacesMask),
+          .requestsSlot = isSet(5, 4, &PictureBlock::requestsSlot),
+          .disableTwoPipe = isSet(6, 5, &PictureBlock::disableTwoPipe),
+          .disableMbOffloading = isSet(6, 5, &PictureBlock::disableOffload),
+          .inputStaysUntouched = isSet(10, 6, &PictureBlock::inputStaysUntouched),
+          .copyInput = isSet(12, 7, &PictureBlock::copyInput),
+          .startsIntraRefresh = isSet(0, 8, &PictureBlock::startsIntraRefresh)};
   if (out->replacesMask) out->availableMask = u16(block.availableMask);
   if (out->requestsSlot) out->slot = block.slot;
   return true;

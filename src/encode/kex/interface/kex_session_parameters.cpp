@@ -87,8 +87,7 @@ KexStreamParams ReadStream(const Block& block) {
           .frameRateDen = block.frameRateDen,
           .profile = block.profile,
           .level = block.level,
-          .preset = block.preset,
-          .fieldMode = block.fieldMode == 1};
+          .preset = block.preset};
 }
 
 // Whether the interface has an optional field at this level, and the application filled it.
@@ -115,6 +114,7 @@ bool ReadLayers(const auto& block, u32 level, Params* out) {
   const OptionalFields fields(block.flags, level);
   const SvcOptions& options = block.options;
   out->stream = ReadStream(block);
+  out->stream.fieldMode = block.fieldMode == 1;
   out->maxReferences = fields.Has(5, 0) ? options.maxReferences : 0;
   out->temporalLayerCount = fields.Has(5, 1) ? options.temporalLayerCount : kUsualLayers;
   out->reservesReferences = fields.Has(5, 2) && options.reservesReferences == 1;
@@ -198,6 +198,7 @@ bool ReadFullChange(const FullChange& block, const KexCommandCall& call, KexReIn
   if (call.level >= kKexSvcLevel && block.layerCount != 0) return false;
   const OptionalFields fields(block.flags, call.level);
   out->stream = ReadStream(block);
+  out->stream.fieldMode = block.fieldMode == 1;
   if (call.open->hasHiddenLayers) {
     const KexSvcParams layers = GetHiddenLayers({.stream = out->stream});
     out->mode = kKexSvc;

@@ -204,7 +204,8 @@ TEST_F(KexH264FactoryTest, PictureRoad) {
   EXPECT_EQ(output[6], firmware.outputBytes);
   for (u32 i = 0; i < 2000 && notifications < 2; ++i) os::Sleep(1);
   EXPECT_EQ(notifications, 2u);
-  EXPECT_EQ(Destroy(), kEncodeOk);
+  ASSERT_EQ(Encode(), kEncodeOk);
+  EXPECT_EQ(Destroy(), kEncodeOk);  // with a notification on its way
   EXPECT_EQ(Destroy(), kEncodeBadArgument);
   EXPECT_EQ(Run(13), kEncodeBadArgument);
 }
@@ -298,6 +299,16 @@ TEST_F(KexH264FactoryTest, EarlyApplicationsTurnToFieldsOnce) {
   ASSERT_EQ(CreateStream(1, parameters), kEncodeOk);
   EXPECT_EQ(Encode(2), kEncodeFailed);
   EXPECT_EQ(Encode(1), kEncodeOk);
+}
+
+TEST_F(KexH264FactoryTest, EarlyApplicationsHaveShortBlocks) {
+  SetLevel(2);
+  Words parameters = GetFullParameters();
+  const Words creation(parameters.begin(), parameters.begin() + 12);
+  ASSERT_EQ(CreateStream(1, creation), kEncodeOk);
+  const Words picture = {0, 0, 1, 1, 0};
+  const u32 items[] = {1, At(picture.data()), 2, 0};
+  EXPECT_EQ(Run(13, {2, At(items)}, {input}), kEncodeOk);
 }
 
 TEST_F(KexH264FactoryTest, Creation) {
