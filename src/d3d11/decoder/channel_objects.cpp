@@ -110,7 +110,7 @@ HResult Dx11ShaderTestObject::Extension(VideoDevice* device, const DecoderExtens
   const bool isDone =
       CollectResources(call, nullptr, &surfaces) == kHrOk &&
       handler_->PerformOperation(device, call.function, call.resourceCount, surfaces.get(),
-                                 static_cast<u32*>(call.in)) == kResultOk;
+                                 static_cast<u32*>(call.in), call.inBytes) == kResultOk;
   LogShaderTestTime(device);
   worker.StartJobQueue(device);
   return isDone ? kHrOk : kHrFail;

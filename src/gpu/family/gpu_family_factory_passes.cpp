@@ -28,6 +28,7 @@
 #include "vp/enhance/motion/frc_v1.h"
 #include "vp/enhance/motion/frc_v2.h"
 #include "vp/enhance/two_pass_shader_filter.h"
+#include "vp/hdr/hdr_processor.h"
 #include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
 #include "vp/kernels/procamp_kernels.h"
@@ -62,6 +63,10 @@ namespace {
 // Earlier families have no compute kernels for video.
 bool HasKernels(GpuVariant variant) { return variant >= GpuVariant::k130a; }
 
+bool HasHdrKernels(GpuVariant variant) {
+  return variant == GpuVariant::k130c || variant >= GpuVariant::k141a;
+}
+
 bool UsesKernels(const VideoDevice& device) {
   return UsesComputePasses(*device.shell, kSetting_EnableOCLShaders);
 }
@@ -91,8 +96,8 @@ std::unique_ptr<PcomComposer> GpuFamilyFactory::CreatePcomComposer(VideoDevice* 
 }
 
 std::unique_ptr<VpOperationHandler> GpuFamilyFactory::CreateVpOperationHandler() {
-  ROZ_FIRST_FORM();
-  return Make<VpOperationHandler>();
+  if (HasHdrKernels(variant)) return Make<VpOperationHandler>(OperationSet::Hdr);
+  return Make<VpOperationHandler>(HasKernels(variant) ? OperationSet::Compute : OperationSet::Base);
 }
 
 std::unique_ptr<ExtensionOperationHandler> GpuFamilyFactory::CreateExtensionOperationHandler() {
@@ -166,7 +171,7 @@ std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice
 }
 
 std::unique_ptr<ScalingOperation> GpuFamilyFactory::CreateScalingOperation() {
-  ROZ_FIRST_FORM();
+  if (HasHdrKernels(variant)) return Make<HdrProcessor>();
   return Make<ScalingOperation>();
 }
 

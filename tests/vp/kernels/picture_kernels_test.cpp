@@ -11,7 +11,7 @@
 #include "core/video/gamut_matrix.h"
 #include "core/video/stream_desc.h"
 #include "gpu/commands/command_writer.h"
-#include "tests/compute/compute_device.h"
+#include "tests/vp/kernels/pictures.h"
 #include "vp/kernels/conversion_kernels.h"
 #include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
@@ -24,50 +24,6 @@ namespace roz {
 namespace {
 
 using Format = ResourceFormat;
-
-// Pictures on a device with kernels.
-class Pictures {
- public:
-  explicit Pictures(GpuVariant variant) : device(variant) {}
-  ~Pictures() {
-    for (VideoResource* resource : resources_) device.DestroyResource(resource);
-  }
-
-  VideoResource* Make(Format format, u32 width = 64, u32 height = 32) {
-    VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
-    resources_.push_back(resource);
-    return resource;
-  }
-  SurfaceBase* Plane(VideoResource* resource, u32 plane, PlaneSetKind kind = kFrame) {
-    return resource->GetPlaneSet(kind)->GetPlane(plane);
-  }
-
-  // A value argument of the last launch.
-  template <typename T>
-  T Get(u32 kernelId, u32 index) {
-    const KnvKernel* const kernel = device.kernelLibrary->GetKernel(&device, kernelId);
-    T value = {};
-    std::memcpy(&value, kernel->constants + kernel->desc.args[index].constantOffset, sizeof(T));
-    return value;
-  }
-
-  // The groups of what was launched since the last call; none: zeros.
-  std::vector<u32> TakeDispatch() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
-    std::vector<u32> groups(3);
-    for (const Submission& submission : device.submissions) {
-      if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);
-    }
-    device.submissions.clear();
-    return groups;
-  }
-
-  ComputeDevice device;
-
- private:
-  std::vector<VideoResource*> resources_;
-};
 
 const FloatRect kWhole = {0, 0, 64, 32};
 
