@@ -100,7 +100,8 @@ bool CM2PolicyEngine::PlatformTest::Passes(const CapFeatureRecord& record,
                         (capClass >= 43 && capClass <= 46) || IsClassFrom(capClass, 50);
   return !hasUnits || (HasAtLeast(limits.minRenderBackends, it.GetRenderBackendCount()) &&
                        HasAtLeast(limits.minSimdCount, it.GetSimdCount()) &&
-                       (capClass >= 50 || limits.platformWord == it.GetPlatformValueA()));
+                       (capClass >= 50 || limits.platformWord == kNoRequirement ||
+                        limits.platformWord == it.GetPlatformValueA()));
 }
 
 bool CM2PolicyEngine::PlatformTest::PassesSystem(u32 mask) const {
