@@ -28,20 +28,6 @@ Result ScaleDown(VideoDevice* device, VideoResource* to, VideoResource* from, co
   return result;
 }
 
-// One picture after the other, for the same results.
-Result SearchMotion(VideoDevice* device, VideoResource* results,
-                    std::span<VideoResource* const, 2> pictures, const u32* words) {
-  StatisticsPass pass;
-  Result result = kResultOk;
-  for (VideoResource* const picture : pictures) {
-    if (result != kResultOk) break;
-    result =
-        pass.RunLevel(device, results, picture, i32(words[0]), false, true, words[1] != 0, false);
-  }
-  pass.ReleaseResources(device);
-  return result;
-}
-
 }  // namespace
 
 ExtensionOperationHandler::ExtensionOperationHandler() = default;
@@ -62,7 +48,8 @@ Result ExtensionOperationHandler::Execute(VideoDevice* device, u32 operation, u3
   if (operation == kScaleDown && all.size() == 2) {
     result = ScaleDown(device, all[0], all[1], parameters);
   } else if (operation == kSearchMotion && all.size() == 3) {
-    result = SearchMotion(device, all[0], all.subspan<1, 2>(), parameters);
+    result = SearchPictures<StatisticsPass>(device, all[0], all.subspan<1, 2>(), i32(parameters[0]),
+                                            parameters[1] != 0, false);
   } else if (operation == kConvertFrameRate && all.size() >= 2) {
     result = ConvertFrameRate(device, all[1], all[0], parameters[0]);
   }
