@@ -147,8 +147,7 @@ bool IsFrameMap(u8 entry) { return entry == kPassFrameLumaMap || entry == kPassF
 }  // namespace
 
 bool ShaderDeinterlacePass::IsAvailable(const VideoDevice& device, DeinterlaceShader shader) {
-  const ShaderEngineFamily& family = GetShaderEngineFamily(device.shell->factory->variant);
-  return GetShaderTable(family.table).records[kRows[u32(shader)].operation].pixel != nullptr;
+  return HasShaderOperation(device.shell->factory->variant, kRows[u32(shader)].operation);
 }
 
 Result ShaderDeinterlacePass::Render(VideoDevice* device, const PassSurfaceSet& set,

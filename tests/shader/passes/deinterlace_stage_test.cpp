@@ -55,6 +55,7 @@ struct StageCase {
   FloatRect from, to;
   std::string copied;  // empty: the fields are drawn straight to the target
   bool raisesContrast = false;
+  GpuVariant variant = GpuVariant::k130c;
 };
 
 void PrintTo(const StageCase& test, std::ostream* out) { *out << test.name; }
@@ -70,13 +71,14 @@ const StageCase kCases[] = {
     {"TiledWindow", NV12Stacked, kWindow, kWhole, kWhole, ""},
     {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", true},
     {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "8,8,72,40<0,0,64,32",
-     true}};
+     true},
+    {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", false, GpuVariant::k141a}};
 
 class Stage : public testing::TestWithParam<StageCase> {};
 
 TEST_P(Stage, PutsTheFrameInItsPlace) {
   const StageCase& test = GetParam();
-  PassScene scene(GpuVariant::k130c);
+  PassScene scene(test.variant);
   auto newBlitter = std::make_unique<NotingBlitter>();
   NotingBlitter& blitter = *newBlitter;
   scene.device.surfaceBlitter = std::move(newBlitter);
