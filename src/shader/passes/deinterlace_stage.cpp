@@ -209,7 +209,7 @@ Result DeinterlaceStage::Run(VideoDevice* device, ProcessingObjectCache& cache,
   Deinterlacer* const deinterlacer = ChooseDeinterlacer(frame);
   const Result result = deinterlacer != nullptr ? Deinterlace(frame, *deinterlacer) : PassOn(frame);
 
-  if (frame.measuresNoise) {
+  if (frame.measuresNoise && *output != main->surface) {  // that may still be a reference
     char text[64];
     std::snprintf(text, sizeof text, "HA noise = %d", i32(frame.noise * 100));
     if (SurfaceBase* const luma = GetLuma(*output)) {
