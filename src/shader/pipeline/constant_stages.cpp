@@ -39,9 +39,10 @@ class StageRegisters {
   u32 count_ = 0;
 };
 
-// Threads, in blocks.
+// Threads, in blocks, and how many groups of them go.
 struct Grid {
   u32 width, height, blockWidth, blockHeight;
+  u32 groupsAcross = width / blockWidth, groupsDown = height / blockHeight;
 
   static Grid FromBlocks(u32 across, u32 down, u32 blockWidth, u32 blockHeight) {
     return {across * blockWidth, down * blockHeight, blockWidth, blockHeight};
@@ -69,20 +70,17 @@ Result Run(const CheckedCall& call, const ShaderDispatchRow& row, const Grid& gr
   const bool hasConstantsFirst = row.constants[0] == 0;
   all.insert(hasConstantsFirst ? all.begin() : all.end(),
              {PlaneOf(constants.blocks[0], kFrame, 0), PlaneOf(constants.blocks[1], kFrame, 0)});
-  return RunShaderDispatch(call.device, row, all, grid.width / grid.blockWidth,
-                           grid.height / grid.blockHeight, call.operation == row.alternative);
+  return RunShaderDispatch(call.device, row, all, grid.groupsAcross, grid.groupsDown,
+                           call.operation == row.alternative);
 }
 
 // --- Copies and transforms
 
-// A group for each element of 16 bytes.
+// A group for each 16 bytes of the output.
 Result RunStage72(const CheckedCall& c) {
-  const PlaneSize size(c.GetPlane(1), R8);
-  return Run(c, kShaderOp72, {PlaneSize(c.GetPlane(1), RGBA32I).width, size.height, 1, 1},
-             StageRegisters()
-                 .AddSize(0, size.width, size.height)
-                 .Add(2, 0, 0, 1)
-                 .Add(3, PlaneSize(c.GetPlane(0), RGBA32I).pitch),
+  const PlaneSize size(c.GetPlane(1), R8), from(c.GetPlane(1), RGBA32I), to(c.GetPlane(0), RGBA32I);
+  return Run(c, kShaderOp72, {from.width, from.height, 1, 1, to.width, to.height},
+             StageRegisters().AddSize(0, size.width, size.height).Add(2, 0, 0, 1).Add(3, to.pitch),
              {c.GetPlane(0), c.GetPlane(1)},
              {.heapType = 5, .flags = kCreateHeapGiven | kCreateTilingGiven, .reserved = 1});
 }

@@ -193,12 +193,13 @@ Result WeaveFields(const CheckedCall& c) {
   return result;
 }
 
+// Both pictures as large as the video.
 Result BlendAndConvert(const CheckedCall& c) {
   const FloatRect video = c.GetWhole(1), substream = c.GetWhole(2);
   const auto getFrame = [&](u32 surface) { return c.surfaces[surface]->GetPlaneSet(kFrame); };
-  return SubstreamBlendCscShaderFilter().Blend(c.device, getFrame(0), getFrame(1), getFrame(2),
-                                               {video, video, video, substream, substream}, 0,
-                                               *c.matrix);
+  return SubstreamBlendCscShaderFilter::Render(c.device, getFrame(0), getFrame(1), getFrame(2),
+                                               {video, video, video, substream, video}, 0,
+                                               *c.matrix, c.GetFloat(0));
 }
 
 Result ComposeViews(const CheckedCall& c) {
@@ -499,7 +500,7 @@ constexpr PipelineRow kRows[] = {
     {85, 3, 8, SearchMotion},
     {194, 3, 0, Fuse, {.mostSurfaces = 9}},
     {195, 3, 0, Fuse, {.twoPlanes = 0x1FF, .mostSurfaces = 9}},
-    {202, 0, kStateBytes, ListPrograms, {.mostSurfaces = 0xFF}}};
+    {202, 0, kStateBytes, ListPrograms}};
 
 }  // namespace
 

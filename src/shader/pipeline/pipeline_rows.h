@@ -33,7 +33,7 @@ enum class PipelineMatrix : u8 {
 
 struct PipelineRow {
   u16 id = 0;
-  u8 surfaceCount = 0;
+  u8 surfaceCount = 0;     // 0: it looks at none, whatever there is
   u16 parameterBytes = 0;  // at least; 0: it reads none
   Result (*run)(const CheckedCall&) = nullptr;
 

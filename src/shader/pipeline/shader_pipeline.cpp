@@ -27,6 +27,7 @@ bool HasParameters(const PipelineRow& row, const PipelineCall& call) {
 }
 
 bool HasSurfaces(const PipelineRow& row, const PipelineCall& call) {
+  if (row.surfaceCount == 0) return true;
   const PipelineRow::Options& options = row.options;
   const size_t count = call.surfaces.size();
   if (count < row.surfaceCount || count > std::max(row.surfaceCount, options.mostSurfaces)) {

@@ -6,6 +6,7 @@
 #include "core/video/color_conversion.h"
 #include "shader/engine/shader_records.h"
 #include "shader/pipeline/pipeline_rows.h"
+#include "standin/draw_scene.h"
 #include "tests/vp/kernels/pictures.h"
 #include "tests/vp/operations/written_blocks.h"
 
@@ -120,6 +121,38 @@ TEST(ShaderPipelines, DescribeTheirSurfaces) {
   }
 }
 
+TEST(ShaderPipelines, CopyAsMuchAsTheOutputTakes) {
+  PipelineScene scene(GpuVariant::k110a);
+  VideoResource *const to = scene.Make(Format::NV12, 128, 32), *const from = scene.Make(
+                                                                   Format::NV12, 256, 64);
+  EXPECT_EQ(scene.Run(72, {to, from}), kResultOk);
+  EXPECT_EQ(scene.TakeDispatch(), (Words{128 / 16, 32, 1}));
+}
+
+TEST(ShaderPipelines, StretchTheSubstreamOverTheVideo) {
+  constexpr f32 kExponent = 0.5f;
+  DrawScene scene;
+  VideoResource* surfaces[3] = {};
+  const struct {
+    u32 width, height;
+    Format format;
+  } pictures[] = {{64, 32, Format::XRGB8888}, {64, 32, Format::NV12}, {16, 8, Format::XRGB8888}};
+  for (u32 i = 0; i < 3; ++i) {
+    const auto& [width, height, format] = pictures[i];
+    scene.device.CreateResource(&surfaces[i], width, height, format, {.heapType = 5});
+  }
+  Words words(12, Float(kExponent));
+  const ColorConversionMatrix matrix(&scene.device, kMatrixFromBt601, nullptr, true, false);
+  const PipelineRow& row = *std::ranges::find(GetPipelineDraws(), 46, &PipelineRow::id);
+  EXPECT_EQ(row.run({{&scene.device, 46, surfaces, words.data(), 48}, &matrix}), kResultOk);
+
+  const std::vector<f32> corner = scene.GetVertexConstants(4, 4);  // right, bottom
+  EXPECT_EQ(corner[2], 1);
+  EXPECT_EQ(corner[3], 1);
+  EXPECT_EQ(scene.GetPixelConstants(16)[12], kExponent);
+  for (VideoResource* surface : surfaces) scene.device.DestroyResource(surface);
+}
+
 TEST(ShaderPipelines, ReturnTheirMatrix) {
   PipelineScene scene(GpuVariant::k110a);
   VideoResource* const picture = scene.Make(Format::NV12);
@@ -141,7 +174,7 @@ TEST(ShaderPipelines, SayWhatThereIs) {
   states[kWords * 10 + 2] = 16;      // a kernel
   states[kWords * 34 + 2] = 0xFFFF;  // none
   EXPECT_EQ(scene.Run(45, {scene.Make(Format::XRGB8888)}, {0}), kResultOk);
-  EXPECT_EQ(scene.Run(202, {}, states), kResultOk);
+  EXPECT_EQ(scene.Run(202, std::vector<VideoResource*>(300), states), kResultOk) << "reads none";
   const auto get = [&](u32 id) { return scene.last[kWords * id]; };
   EXPECT_NE(get(45) & kIsAvailable, 0u);
   EXPECT_EQ(get(45) & kIsKernel, 0u);
