@@ -304,8 +304,10 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   }
   Result result = RenderField(frame, deinterlacer, fields, rect, point);
 
-  if (result == kResultOk && withoutFields != nullptr && !isCopied) {
-    result = frame.Blt(withoutFields, work, frame.toOutput ? to : from, from);
+  if (result == kResultOk && withoutFields != nullptr) {  // fields can't be scaled on the way
+    const bool isInPlace = frame.toOutput && withoutFields == output;
+    result = frame.Blt(withoutFields, work, isInPlace ? to : from, from);
+    work = withoutFields;
   }
   if (result == kResultOk && output->format == ResourceFormat::NV12Stacked) {
     result = output->ChangeLayoutFormat(device, ResourceFormat::NV12Tiled);

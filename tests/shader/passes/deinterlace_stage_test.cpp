@@ -19,17 +19,18 @@ namespace {
 
 using enum ResourceFormat;
 
-// Notes what comes to the target: "8,8,72,40<0,0,64,32".
+// Notes what comes to the target: "8,8,72,40<0,0,64,32"; in brackets, out of separate fields.
 class NotingBlitter : public SurfaceBlitter {
  public:
-  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource*, const FloatRect* toRect,
-                        const FloatRect* fromRect, const BlitParams&) override {
+  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
+                        const FloatRect* toRect, const FloatRect* fromRect,
+                        const BlitParams&) override {
     if (to != target) return kResultOk;
     char text[128];
     std::snprintf(text, sizeof text, "%g,%g,%g,%g<%g,%g,%g,%g", toRect->left, toRect->top,
                   toRect->right, toRect->bottom, fromRect->left, fromRect->top, fromRect->right,
                   fromRect->bottom);
-    log += text;
+    log += from->format == NV12Stacked ? "(" + std::string(text) + ")" : text;
     return kResultOk;
   }
   Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
@@ -67,10 +68,11 @@ const StageCase kCases[] = {
     {"WindowElsewhere", NV12, kWindow, kWhole, kMoved, "8,8,72,40<0,0,64,32"},
     {"WindowOfAPart", NV12, kWindow, kHalf, kHalf, "0,0,32,32<0,0,32,32"},
     {"TiledByFrameShader", NV12Stacked, kBob, kWhole, kMoved, ""},
-    {"TiledWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "8,8,72,40<0,0,64,32"},
+    {"TiledWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)"},
+    {"TiledAndScaled", NV12Stacked, kMa1, kHalf, kWhole, "0,0,64,32<0,0,32,32"},
     {"TiledWindow", NV12Stacked, kWindow, kWhole, kWhole, ""},
     {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", true},
-    {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "8,8,72,40<0,0,64,32",
+    {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)",
      true},
     {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", false, GpuVariant::k141a}};
 
