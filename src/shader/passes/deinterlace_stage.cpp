@@ -334,6 +334,7 @@ Result DeinterlaceStage::RenderField(Frame& frame, Deinterlacer& deinterlacer,
   VideoDevice* const device = frame.device;
   StreamDesc& request = frame.request;
   const bool isSecond = request.fieldParity != 0;
+  const FloatPoint framePoint = {point.x, deinterlacer.singleSurface ? 2 * point.y : point.y};
   const bool findsFilms =
       frame.reports32 || frame.reports22 || (QueryFeature(*device, FeatureId::Pulldown) & 1) != 0;
   PassFieldTable fields = table;
@@ -342,7 +343,7 @@ Result DeinterlaceStage::RenderField(Frame& frame, Deinterlacer& deinterlacer,
     Denoise(frame, &fields);
   }
   if (!findsFilms || cadenceFilter_->GetDecision() == 0) {
-    return deinterlacer.Execute(device, fields, rect, &point, isSecond);
+    return deinterlacer.Execute(device, fields, rect, &framePoint, isSecond);
   }
 
   // Two fields of one picture: they only have to be put together.
@@ -353,8 +354,9 @@ Result DeinterlaceStage::RenderField(Frame& frame, Deinterlacer& deinterlacer,
     request.cadenceType = type;
   }
   const Result result = cadenceFilter_->ApplyFieldPairing(device, fields, rect, &point, isSecond);
-  return result == kResultOk ? deinterlacer.UpdateMotionMaps(device, fields, rect, &point, isSecond)
-                             : result;
+  return result == kResultOk
+             ? deinterlacer.UpdateMotionMaps(device, fields, rect, &framePoint, isSecond)
+             : result;
 }
 
 void DeinterlaceStage::Denoise(Frame& frame, PassFieldTable* fields) {

@@ -54,7 +54,8 @@ struct StageCase {
   ResourceFormat format;
   Method method;
   FloatRect from, to;
-  std::string copied;  // empty: the fields are drawn straight to the target
+  std::string copied;  // empty: the fields are drawn straight to the target,
+  f32 chromaTop = 0;   // their chroma from this row on
   bool raisesContrast = false;
   GpuVariant variant = GpuVariant::k130c;
 };
@@ -62,19 +63,19 @@ struct StageCase {
 void PrintTo(const StageCase& test, std::ostream* out) { *out << test.name; }
 
 const StageCase kCases[] = {
-    {"InPlace", NV12, kMa2, kWhole, kMoved, ""},
+    {"InPlace", NV12, kMa2, kWhole, kMoved, "", 2},
     {"Scaled", NV12, kMa2, kHalf, kWhole, "0,0,64,32<0,0,32,32"},
     {"WindowInPlace", NV12, kWindow, kWhole, kWhole, ""},
     {"WindowElsewhere", NV12, kWindow, kWhole, kMoved, "8,8,72,40<0,0,64,32"},
     {"WindowOfAPart", NV12, kWindow, kHalf, kHalf, "0,0,32,32<0,0,32,32"},
-    {"TiledByFrameShader", NV12Stacked, kBob, kWhole, kMoved, ""},
+    {"TiledByFrameShader", NV12Stacked, kBob, kWhole, kMoved, "", 4},
     {"TiledWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)"},
     {"TiledAndScaled", NV12Stacked, kMa1, kHalf, kWhole, "0,0,64,32<0,0,32,32"},
     {"TiledWindow", NV12Stacked, kWindow, kWhole, kWhole, ""},
-    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", true},
+    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", 0, true},
     {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)",
-     true},
-    {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", false, GpuVariant::k141a}};
+     0, true},
+    {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", 2, false, GpuVariant::k141a}};
 
 class Stage : public testing::TestWithParam<StageCase> {};
 
@@ -115,6 +116,9 @@ TEST_P(Stage, PutsTheFrameInItsPlace) {
     EXPECT_EQ(stage.Run(&scene.device, cache, estimators, &target, true, request, &stabilization),
               kResultOk);
     EXPECT_EQ(blitter.log, test.copied);
+    if (test.chromaTop != 0) {
+      EXPECT_EQ(scene.GetVertexConstants(0, 2)[1], test.chromaTop);
+    }
   }
   stage.Release(&scene.device);
   cache.ReleaseAll(&scene.device);
