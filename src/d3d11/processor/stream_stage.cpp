@@ -117,6 +117,10 @@ Result StreamStage::Run(bool composes) {
   {
     const ScopedDeviceGuard guard(&device_, kRegistryBlt);
     result = processor_.composer->VideoProcessorBlt(&device_, &request_, composes);
+    // A stream's own processing knows only some of the 10-bit conversions; the composer knows more.
+    if (result != kResultOk && !composes) {
+      result = processor_.composer->VideoProcessorBlt(&device_, &request_, true);
+    }
   }
   processor_.current = {};  // the streams are the host's
   return result;
