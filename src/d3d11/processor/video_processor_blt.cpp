@@ -66,12 +66,6 @@ bool AreStreamsComplete(const BltCall& call) {
   return true;
 }
 
-// A stream's own processing draws into few RGB formats; 10-bit video into more of them.
-bool NeedsComposer(const VideoResource& input, const VideoResource& target) {
-  const bool isDeep = target.format == RGB2101010 || target.format == R16G16B16A16F;
-  return target.format == ABGR8888 || (isDeep && input.format != P010);
-}
-
 // --- One Blt
 
 // What is drawn first into a surface of our own, because its format or size is not the output's.
@@ -184,7 +178,7 @@ Result ProcessorBlt::RunMode() {
   VideoResource* const target = intermediate_.isWanted ? intermediate_.surface : output_;
   if (mode == kModeCompose) {
     VideoResource* const right = intermediate_.isWanted ? intermediate_.rightSurface : rightOutput_;
-    return RunStreamStage(call_, target, right, isComplex_ || NeedsComposer(*inputs_[0], *target));
+    return RunStreamStage(call_, target, right, isComplex_);
   }
   if (mode > kModeCopyAll) return kResultFailed;
 
