@@ -25,11 +25,12 @@ class YuvConverter : public RootObject {
                          const FloatRect& toRect, const FloatRect& fromRect) = 0;
 };
 
-// A subtitle or the like onto a video picture, by the alpha of its pixels.
+// A subtitle or the like onto a video picture, by the alpha of its pixels. Only the shaders scale
+// it: kernels keep its size, and put it at the corner.
 class SubstreamBlendPass : public RootObject {
  public:
   virtual Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
-                       const FloatRect& fromRect, FloatPoint to) = 0;
+                       const FloatRect& fromRect, const FloatRect& toRect) = 0;
 };
 
 // What a blending with colour conversion shows, and where.

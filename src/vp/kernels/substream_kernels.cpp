@@ -36,10 +36,11 @@ void AddPlaceAndSize(KernelLauncher& launch, const FloatRect& rect) {
 
 Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
                                     VideoResource* substream, const FloatRect& fromRect,
-                                    FloatPoint to) {
+                                    const FloatRect& toRect) {
   if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
   const TruncatedRect from(fromRect);
   const TruncatedSize size(fromRect);
+  const FloatPoint to = {toRect.left, toRect.top};
   const auto addPictures = [&](KernelLauncher& launch, u32 plane, KnvImageFormat format) {
     launch.Image(video, plane, format);
     launch.Image(video, plane, format);  // once to read, once to write

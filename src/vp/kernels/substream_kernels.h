@@ -8,7 +8,7 @@ namespace roz {
 class SubstreamBlendOclPass : public SubstreamBlendPass {
  public:
   Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
-               const FloatRect& fromRect, FloatPoint to) override;
+               const FloatRect& fromRect, const FloatRect& toRect) override;
 };
 
 class SubstreamBlendCscOclPass : public SubstreamBlendCscPass {

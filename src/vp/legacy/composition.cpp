@@ -162,7 +162,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   const bool isForced =
       device->GetSettingValue(kSetting_ToneMapper_Enable) != 0 || request.hasStreamHdr;
   if (isForced && taps == 0) taps = 1;
-  if (isFrom143 && taps <= 1) taps = taps == 0 ? 22 : 44;
+  if (isFrom143 && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
 
   const bool isVideo =
       from->IsSemiPlanar() &&
@@ -219,7 +219,7 @@ Result K100VideoProcess::ComposeSubstreams(Frame& frame, VideoResource* to) {
     const SampleDesc& substream = *frame.request.subStreams[i];
     if (substream.surface == nullptr) continue;
     result = substreamBlend_->Blend(device, work, substream.surface, substream.source,
-                                    {substream.destination.left, substream.destination.top});
+                                    substream.destination);
   }
   return result == kResultOk && isTiled ? frame.Blt(to, work, whole, whole) : result;
 }
@@ -336,8 +336,8 @@ bool K100VideoProcess::ComposeSubstreamScaled(Frame& frame, const Picture& pictu
   const FloatRect all = FloatRect::FromSize(composed->width, composed->height);
   return frame.Blt(composed, picture.surface, video, from) == kResultOk &&
          FillBackground(frame, composed, &video, &all) == kResultOk &&
-         substreamBlend_->Blend(device, composed, substream.surface, substream.source,
-                                {overlay.left, overlay.top}) == kResultOk &&
+         substreamBlend_->Blend(device, composed, substream.surface, substream.source, overlay) ==
+             kResultOk &&
          TryScaledConversion(frame, frame.target, {composed, whole}, request.targetRect);
 }
 

@@ -238,6 +238,11 @@ Result K100VideoProcess::RunStages(Chain& chain) {
     previous = current;
     current = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
   }
+  // The filters may write to the intermediate picture, but not to the application's own.
+  const bool isBorrowed = source == frame.main->surface;
+  if (isBorrowed && isAdaptive && removesNoise && !decision_.sharpens) {
+    previous = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
+  }
   // Colours change in place; a picture that goes elsewhere does so afterwards.
   const bool movesColors =
       changesColors && !isAdaptive && chain.point != FloatPoint{rect.left, rect.top};
@@ -272,9 +277,14 @@ Result K100VideoProcess::RunStages(Chain& chain) {
   if (result == kResultOk && decision_.correctsChroma) {
     // Stages before it may have left their chroma elsewhere.
     const bool isInTarget = changesColors || isAdaptive;
+    if (current == source && isInTarget && isBorrowed) {
+      current = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
+      if (current == nullptr) return kResultFailed;
+      result = CopyPlane(chain, 0, {current, rect}, original);
+    }
     if (current == to && !isInTarget) {
       result = CopyPlane(chain, 1, placed, original);
-    } else if (current != to && current != source) {
+    } else if (result == kResultOk && current != to && (current != source || isInTarget)) {
       result = CopyPlane(chain, 1, {current, rect}, isInTarget ? placed : original);
     }
     if (result == kResultOk) result = RunChromaCorrector(chain, current);

@@ -14,6 +14,7 @@
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
 #include "vp/legacy/color/color_switches.h"
+#include "vp/legacy/stabilisation/motion_tweaks.h"
 #include "vp/legacy/stabilisation/stabilization_params.h"
 
 namespace roz {
@@ -177,8 +178,8 @@ u32 SelectFrcMode(VideoDevice* device, const StreamDesc& request) {
 void ResetPassState(VideoDevice* device, StabilizationParams* state) {
   constexpr i32 kLastPicture = StabilizationParams::kPictures - 1;
   const FeatureState* const user = device->shell->featureState.get();
-  const f32 zoom = Tune(*device, ROZ_TWEAK("ShakeZoom"),
-                        user != nullptr ? user->GetCameraShakeZoom() / 100 : 0.0f);
+  const f32 zoom =
+      Tune(*device, kTweakShakeZoom, user != nullptr ? user->GetCameraShakeZoom() / 100 : 0.0f);
   const f32 scale = zoom > 0.1f ? std::min(zoom, 1.0f) : 0.1f;
   for (auto& transform : state->transforms) {
     transform[0][0] = transform[1][1] = scale;
@@ -187,8 +188,8 @@ void ResetPassState(VideoDevice* device, StabilizationParams* state) {
   }
   state->zoom = scale;
   const f32 strength = user != nullptr ? user->GetCameraShakeStrength() : 0;
-  state->centreIndex = std::clamp(
-      Tune(*device, ROZ_TWEAK("ShakeCentre"), TruncateTo<i32>(strength)), 0, kLastPicture);
+  state->centreIndex =
+      std::clamp(Tune(*device, kTweakShakeStrength, TruncateTo<i32>(strength)), 0, kLastPicture);
   state->logoRequest = 0;
   state->topBorder = state->leftBorder = 0;
   state->hasBorders = 0;

@@ -64,7 +64,8 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
 Result K100VideoProcess::DrawWithoutStreams(Frame& frame) {
   const FloatRect& whole = frame.request.targetRect;
   if (!frame.hasSubstreams) return FillBackground(frame, frame.target, nullptr);
-  const bool isDirect = !NeedsProcAmp(frame) && !frame.target->IsRgbFormat();
+  frame.hasProcAmp = NeedsProcAmp(frame);
+  const bool isDirect = !frame.hasProcAmp && !frame.target->IsRgbFormat();
   VideoResource* const to = isDirect ? frame.target : GetComposeSurface(frame);
   if (to == nullptr) return kResultFailed;
   Result result = FillBackground(frame, to, nullptr);
@@ -172,7 +173,7 @@ Result K100VideoProcess::StoreFrameRecord(const Frame& frame) {
   record.frameCount = last != nullptr ? std::min(last->frameCount + 1, kMostFrames) : 0;
   record.baseWord = frame.request.format.sampleFormat;
   record.allStreams = frame.request.effectiveMode != 0;
-  record.legacyDetail = decision_.sharpens && !decision_.sharpensByRange;
+  record.legacyDetail = frame.main != nullptr && decision_.sharpens && !decision_.sharpensByRange;
   record.registration = registration_.get();
   const Result result = frame.target->blobs.Store(kBlobFrame, &record);
 

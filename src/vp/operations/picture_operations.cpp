@@ -49,8 +49,8 @@ Result Copy(const PipelineCall& call) {
 Result BlendSubstream(const PipelineCall& call) {
   const auto pass = call.device->shell->factory->CreateSubstreamBlendPass(call.device);
   VideoResource* const substream = call.surfaces[1];
-  return pass != nullptr ? pass->Blend(call.device, call.surfaces[0], substream,
-                                       FloatRect::FromSize(substream->width, substream->height), {})
+  const FloatRect whole = FloatRect::FromSize(substream->width, substream->height);
+  return pass != nullptr ? pass->Blend(call.device, call.surfaces[0], substream, whole, whole)
                          : kResultFailed;
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
@@ -168,7 +169,9 @@ f32 DynamicContrastFilter::BuildBaseCurve(const VideoDevice& device, const u32* 
   const auto getLevel = [&](const char* name, i32 level) {
     return u32(std::clamp(Tune(device, name, level), 0, i32(kBins) - 1));
   };
-  parameters_.identityBlend = Tune(device, ROZ_TWEAK("ContrastCurveShape"), 0.35f);
+  const FeatureState* const user = device.shell->featureState.get();
+  parameters_.identityBlend = Tune(device, ROZ_TWEAK("ContrastCurveShape"),
+                                   user != nullptr ? user->GetColorVibranceGain() : 0.35f);
   parameters_.regionLowBin = getLevel(ROZ_TWEAK("ContrastBlackLevel"), 16);
   parameters_.regionHighBin = getLevel(ROZ_TWEAK("ContrastWhiteLevel"), 240);
 

@@ -166,7 +166,7 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
                          user != nullptr ? user->GetDetailStrengthNormalized() : 0);
   Result result =
       DetailEnhancePass().Render(device, toLuma, luma, rect, point, kMostStrength * level);
-  DrawDebugText(device, to, "Legacy Detail Enhancement", 10, 10, 0xFA8072, 0xFFFFFF);
+  DrawDebugText(device, to, "Legacy Detail Enhancement", 10, 10, 0xFA8072, 0xFFFFFFFF);
   if (result == kResultOk) result = CopyRightEdge(device, toLuma, luma, rect, point);
   return result;
 }

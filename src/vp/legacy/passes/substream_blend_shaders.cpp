@@ -24,19 +24,16 @@ struct Extent {
 
 Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* video,
                                          VideoResource* substream, const FloatRect& fromRect,
-                                         FloatPoint to) {
+                                         const FloatRect& toRect) {
   if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, 32);
   SurfacePlanes* const frame = video->GetPlaneSet(kFrame);
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
   if (frame == nullptr || overlayFrame == nullptr) return kResultFailed;
   SurfaceBase* const overlay = overlayFrame->GetPlane(0);
-  FloatRect toRect = {to.x, to.y, to.x + fromRect.right - fromRect.left,
-                      to.y + fromRect.bottom - fromRect.top};
   if (video->format == ResourceFormat::YUY2) {  // an element holds two pixels
-    toRect.left /= 2;
-    toRect.right /= 2;
-    return RunShaderOp27(device, frame->GetPlane(0), overlay, toRect, fromRect);
+    const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
+    return RunShaderOp27(device, frame->GetPlane(0), overlay, pairs, fromRect);
   }
   if (video->format != ResourceFormat::NV12) return kResultFailed;
   const OverlayPlacement placement = {FloatRect::FromSize(video->width, video->height), fromRect,

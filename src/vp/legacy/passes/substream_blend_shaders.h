@@ -7,7 +7,7 @@ namespace roz {
 class SubstreamBlendShaderFilter : public SubstreamBlendPass {
  public:
   Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
-               const FloatRect& fromRect, FloatPoint to) override;
+               const FloatRect& fromRect, const FloatRect& toRect) override;
 };
 
 class SubstreamBlendCscShaderFilter : public SubstreamBlendCscPass {

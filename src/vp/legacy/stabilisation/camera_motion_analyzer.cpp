@@ -13,6 +13,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/legacy/stabilisation/motion_tweaks.h"
 
 namespace roz {
 namespace {
@@ -130,7 +131,6 @@ std::vector<SearchEntry> CameraMotionAnalyzer::BuildSearchTable(
   if (isFirst) level->blockCount = across * down;
 
   const f32 width = f32(level->width), middle = 0.5f * f32(level->height) / width;
-  const SimilarityModel& model = levelModel_;
   std::vector<SearchEntry> table;
   table.reserve(size_t(across) * down);
   for (i32 row = 0; row < i32(down); ++row) {
@@ -147,8 +147,9 @@ std::vector<SearchEntry> CameraMotionAnalyzer::BuildSearchTable(
         const auto getDistance = [&](f32 to, f32 from) {
           return i32(std::floor(f64(to * width) + 0.5) - std::floor(f64(from * width) + 0.5));
         };
-        entry.dx = getDistance(model.tx + model.m00 * x + model.m01 * y, x);
-        entry.dy = getDistance(model.ty + model.m10 * x + model.m11 * y, y);
+        const FloatPoint to = levelModel_.Move({x, y}, GetProportion(*previous, *level));
+        entry.dx = getDistance(to.x, x);
+        entry.dy = getDistance(to.y, y);
         entry.x -= std::clamp(entry.dx, -kStep / 2, kStep / 2 - 1);
         entry.y -= std::clamp(entry.dy, -kStep / 2, kStep / 2 - 1);
       }
@@ -166,11 +167,11 @@ Result CameraMotionAnalyzer::Run(VideoDevice* device, const Frame& frame,
   const FilterProfileScope scope(device, kFilter);
   const FeatureState* const user = device->shell->featureState.get();
   const f32 zoom = user != nullptr ? user->GetCameraShakeZoom() / 100 : 0;
-  zoom_ = std::clamp(Tune(*device, ROZ_TWEAK("ShakeZoom"), zoom), 0.1f, 100.0f);
+  zoom_ = std::clamp(Tune(*device, kTweakShakeZoom, zoom), 0.1f, 100.0f);
   const i32 strength = user != nullptr ? TruncateTo<i32>(user->GetCameraShakeStrength()) : 0;
   tuning_ = {};
   tuning_.detectsShake = user != nullptr && user->IsCameraShakeMotionDetect();
-  tuning_.Load(*device, u32(Tune(*device, ROZ_TWEAK("ShakeMode"), strength)));
+  tuning_.Load(*device, u32(Tune(*device, kTweakShakeStrength, strength)));
 
   size_t count = 0;
   for (u32 i = frame.firstLevel; i <= frame.lastLevel; ++i) count += frame.levels[i].blockCount;

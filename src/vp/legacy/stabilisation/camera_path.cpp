@@ -441,7 +441,7 @@ void CameraPath::UpdateConservative(const MotionTuning& tuning, const Frame& fra
     shakeY_[shakeCount_] = moved[kY];
     if (++shakeCount_ == kShakeFrames) {
       DetectShake(tuning);
-      params->logoRequest = shake_ == Shake::Yes;
+      params->logoRequest = shakes_;
     }
   }
   WriteTransforms(frame, window, params);
@@ -479,8 +479,7 @@ void CameraPath::DetectShake(const MotionTuning& tuning) {
     }
   }
   const f64 score = difference > kTooSmall ? residual / difference : 0;
-  const bool shakes = tuning.shakeScoreLow < score && score < tuning.shakeScoreHigh;
-  shake_ = shakes ? Shake::Yes : Shake::No;
+  shakes_ = tuning.shakeScoreLow < score && score < tuning.shakeScoreHigh;
 }
 
 }  // namespace roz

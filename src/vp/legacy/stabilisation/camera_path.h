@@ -26,9 +26,9 @@ class CameraPath {
   void Update(const MotionTuning&, const Frame&, StabilizationParams*);
   void UpdateConservative(const MotionTuning&, const Frame&, StabilizationParams*);
 
-  // Of the last ten frames, after the second way.
-  enum class Shake : u8 { Unknown, No, Yes };
-  Shake GetShake() const { return shake_; }
+  // Of ten frames, after the last of them went the second way.
+  bool HasNewVerdict() const { return shakeCount_ == 0; }
+  bool Shakes() const { return shakes_; }
 
  private:
   static constexpr u32 kFrames = 256, kPictures = StabilizationParams::kPictures;
@@ -85,7 +85,7 @@ class CameraPath {
   static constexpr u32 kShakeFrames = 10;
   f32 shakeX_[kShakeFrames] = {}, shakeY_[kShakeFrames] = {};
   u32 shakeCount_ = 0;
-  Shake shake_ = Shake::Unknown;
+  bool shakes_ = false;
 };
 
 }  // namespace roz

@@ -116,12 +116,10 @@ void HistogramAnalyzer::Analyze(VideoDevice* device, const Frame& frame,
     return;
   }
   const MotionEstimate motion = EstimatePeakModels();
-  const CameraPath::Shake before = path_.GetShake();
   path_.UpdateConservative(tuning_, DescribeFrame(frame, motion, *params), params);
-  const CameraPath::Shake shake = path_.GetShake();
   FeatureState* const user = device->shell->featureState.get();
-  if (frame.reportsShake && shake != before && user != nullptr) {
-    user->SetCameraShakeMotionStatus(device, shake == CameraPath::Shake::Yes);
+  if (frame.reportsShake && path_.HasNewVerdict() && user != nullptr) {
+    user->SetCameraShakeMotionStatus(device, path_.Shakes());
   }
 }
 

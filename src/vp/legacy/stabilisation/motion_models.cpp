@@ -24,7 +24,7 @@ f32 GetDecay(f32 x) {
     for (u32 i = 0; i < kEntries; ++i) values[i] = f32(std::exp(-f64(f32(i) * kStep)));
     return values;
   }();
-  if (!(x < f32(kEntries) * kStep)) return 0;
+  if (!(x >= 0 && x < f32(kEntries) * kStep)) return 0;
   return table[std::min(u32(x / kStep), kEntries - 1)];
 }
 
@@ -36,6 +36,11 @@ f32 SimilarityModel::GetSquaredError(const MotionBlock& block) const {
   const f32 dx = block.xMatched - (tx + m00 * block.x + m01 * block.y);
   const f32 dy = block.yMatched - (ty + m10 * block.x + m11 * block.y);
   return dx * dx + dy * dy;
+}
+
+FloatPoint SimilarityModel::Move(FloatPoint point, f32 proportion) const {
+  const f32 y = point.y * proportion;
+  return {tx + m00 * point.x + m01 * y, (ty + m10 * point.x + m11 * y) / proportion};
 }
 
 void ModelSums::Add(const MotionBlock& block, f32 weight, i32 count) {

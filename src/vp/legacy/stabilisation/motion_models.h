@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "core/float_rect.h"
 #include "vp/legacy/stabilisation/motion_tuning.h"
 
 // Finds the few motions that explain how the blocks of a picture have moved. Positions are parts of
@@ -26,6 +27,8 @@ struct SimilarityModel {
   f32 scale = 1, angle = 0;
 
   f32 GetSquaredError(const MotionBlock&) const;
+  // A point of a picture whose height differs by `proportion` from that of the model's.
+  FloatPoint Move(FloatPoint, f32 proportion) const;
 };
 
 // Weighted moments of blocks, for the best model of them.

@@ -5,6 +5,8 @@
 // Tuning values that several steps of the motion analysis ask for.
 namespace roz {
 
+inline constexpr char kTweakShakeZoom[] = ROZ_TWEAK("ShakeZoom");
+inline constexpr char kTweakShakeStrength[] = ROZ_TWEAK("ShakeStrength");
 inline constexpr char kTweakSimpleMotion[] = ROZ_TWEAK("MotionSimple");
 inline constexpr char kTweakCoarseBlocks[] = ROZ_TWEAK("MotionCoarseBlocks");
 inline constexpr char kTweakTopLevel[] = ROZ_TWEAK("MotionTopLevel");

@@ -45,10 +45,10 @@ void HistogramAnalyzer::BuildBlockGrid(const PyramidLevel& level, bool keepsSize
            });
 }
 
-void HistogramAnalyzer::PredictGridFromModel(const PyramidLevel& level, const PyramidLevel&,
+void HistogramAnalyzer::PredictGridFromModel(const PyramidLevel& level, const PyramidLevel& coarse,
                                              CandidateList* list) const {
   const f32 width = f32(level.width), middle = 0.5f * f32(level.height) / width;
-  const SimilarityModel& model = levelModel_;
+  const f32 proportion = GetProportion(coarse, level);
   const auto getDistance = [&](f32 to, f32 from) {
     return i32(std::floor(f64(to * width) + 0.5) - std::floor(f64(from * width) + 0.5));
   };
@@ -57,8 +57,8 @@ void HistogramAnalyzer::PredictGridFromModel(const PyramidLevel& level, const Py
     const i32 top = i32(level.tileHeight * row + level.blockHeight / 2);
     const f32 x = f32(left + i32(level.tileWidth / 2)) / width - 0.5f;
     const f32 y = f32(top + i32(level.tileHeight / 2)) / width - middle;
-    const i32 dx = getDistance(model.tx + model.m00 * x + model.m01 * y, x);
-    const i32 dy = getDistance(model.ty + model.m10 * x + model.m11 * y, y);
+    const FloatPoint to = levelModel_.Move({x, y}, proportion);
+    const i32 dx = getDistance(to.x, x), dy = getDistance(to.y, y);
     return {left - ClampToBlock(dx, level.blockWidth),
             top - ClampToBlock(dy, level.blockHeight),
             dx,
@@ -91,6 +91,28 @@ void HistogramAnalyzer::CopyCoarseVectors(const PyramidLevel& level, const Pyram
   });
 }
 
+void HistogramAnalyzer::PropagateCoarseVectors(const PyramidLevel& level,
+                                               const PyramidLevel& coarse,
+                                               CandidateList* list) const {
+  const bool isLarger = coarse.blocksAcross * coarse.blocksDown != coarse.blockCount;
+  const u32 across = coarse.blocksAcross + isLarger, down = coarse.blocksDown + isLarger;
+  FillGrid(list, level.blocksAcross, level.blocksDown, [&](u32 column, u32 row) -> BlockCandidate {
+    const size_t index =
+        size_t(down * row / level.blocksDown) * across + across * column / level.blocksAcross;
+    if (index >= blocks_.size()) return {.candidateCount = 1};
+    const MotionBlock& block = blocks_[index];
+    const i32 dx = TruncateTo<i32>((block.xMatched - block.x) * f32(level.width) + 0.5f);
+    const i32 dy = TruncateTo<i32>((block.yMatched - block.y) * f32(level.height) + 0.5f);
+    return {
+        i32(level.tileWidth * column + level.blockWidth / 2) - ClampToBlock(dx, level.blockWidth),
+        i32(level.tileHeight * row + level.blockHeight / 2) - ClampToBlock(dy, level.blockHeight),
+        dx,
+        dy,
+        1,
+        0};
+  });
+}
+
 void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
                                                    CandidateList* list) const {
   constexpr i32 kCells = 96;
@@ -101,7 +123,7 @@ void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
   const auto getCell = [](f32 distance, u32 size) {
     return std::clamp(TruncateTo<i32>(distance * f32(size) + 0.5f) + kCells / 2, 0, kCells - 1);
   };
-  std::vector<f32> votes(kCells * kCells);
+  f32 votes[kCells * kCells];
   i32 index = 0;
   FillGrid(list, level.blocksAcross, level.blocksDown, [&](u32 column, u32 row) -> BlockCandidate {
     const i32 left = i32(level.tileWidth * column + level.blockWidth / 2);
@@ -116,8 +138,8 @@ void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
                        getCell(block.xMatched - block.x, level.width);
       votes[u32(cell)] += std::exp(-kNearness * distance) * block.weight;
     }
-    const auto best = std::ranges::max_element(votes);
-    const i32 cell = *best > 0 ? i32(best - votes.begin()) : kCells * (kCells + 1) / 2;
+    const f32* const best = std::ranges::max_element(votes);
+    const i32 cell = *best > 0 ? i32(best - votes) : kCells * (kCells + 1) / 2;
     const i32 dx = cell % kCells - kCells / 2, dy = cell / kCells - kCells / 2;
     return {left - ClampToBlock(dx, level.blockWidth),
             top - ClampToBlock(dy, level.blockHeight),

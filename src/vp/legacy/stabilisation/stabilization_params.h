@@ -26,6 +26,11 @@ struct PyramidLevel : BlockGeometry {
 };
 static_assert(sizeof(PyramidLevel) == 68);
 
+// Rounded sizes change the shape of a level a little.
+inline f32 GetProportion(const PyramidLevel& from, const PyramidLevel& to) {
+  return f32(from.height * to.width) / f32(from.width * to.height);
+}
+
 // Where to look for a block in the other picture.
 struct BlockCandidate {
   i32 x = 0, y = 0, dx = 0, dy = 0;
