@@ -197,6 +197,44 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
       << moved;
 }
 
+TEST_F(Processor, ScalesSubstreams) {
+  SampleDesc substream;
+  substream.surface = Add(ARGB8888, 8, 8, 'U');
+  substream.source = {0, 0, 8, 8};
+  substream.destination = {8, 4, 40, 20};
+  request.subStreams[0] = &substream;
+  request.subStreamCount = 1;
+  Blt(NV12, NV12, {0, 0, 64, 32});
+  EXPECT_EQ(result, kResultOk);
+  EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{20, 10})) << "in the chroma plane";
+
+  // Also without a main stream they get the colours that the user wants.
+  request.streamCount = 0;
+  request.procAmp[0] = 10;
+  request.procAmp[1] = request.procAmp[3] = 1;
+  EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+  const std::string log = scene.TakeLog();
+  EXPECT_TRUE(log.ends_with("0a.26 >0T.26.0 ~T 0b.26 1b.26 >0t.26.0 ~t")) << log;
+}
+
+TEST_F(Processor, CorrectsChromaAfterColors) {
+  features.Grant(FeatureId::ColorVibrance, 1);
+  features.choices->correctsChroma = true;
+  const std::string log = Blt(NV12, NV12, {0, 0, 64, 32});
+  EXPECT_EQ(result, kResultOk);
+  const std::string end =
+      "| ? plane 0,0,64,32<S 0,0,64,32 | ? plane 0,0,32,16<T 0,0,32,16 "
+      "0f.26/int 1g.26/int b10t.4x1024 ~t";
+  EXPECT_TRUE(log.ends_with(end)) << log;
+}
+
+TEST_F(Processor, LeavesTheSourceAlone) {
+  features.Grant(FeatureId::MosquitoNR, 3);  // two filters, one after the other
+  const std::string log = Blt(NV12, NV12, {0, 0, 64, 32});
+  EXPECT_NE(log.find("~c"), std::string::npos) << log;
+  EXPECT_EQ(log.find("~S"), std::string::npos) << log;
+}
+
 struct ProcessorWithDeTiling : Processor {
   ProcessorWithDeTiling() : Processor(GpuVariant::k130c) {}
 };
