@@ -13,19 +13,6 @@ namespace {
 
 constexpr u32 kLevels = 1024, kHighestLevel = kLevels - 1, kMostBins = 256;
 constexpr u32 kCut = 1024;  // of a scene
-constexpr u32 kUnity = 2048, kLowestGain = 1638, kHighestGain = 2457;
-
-// Follows a level over time; at a cut it jumps there.
-struct LevelTracker {
-  u32 filterLength, sceneWeight;
-
-  u32 Track(u32 level, u32* state) const {
-    const u32 smoothed =
-        ((filterLength - 1) * *state + (filterLength + 1) / 2 + level * 1024) / filterLength;
-    *state = (sceneWeight * level * 1024 + (1024 - sceneWeight) * smoothed + 512) >> 10;
-    return (*state + 512) >> 10;
-  }
-};
 
 // The outermost levels that a hundredth of all pixels has.
 void FindUsedRange(std::span<const f32> histogram, u32 pixelCount, u32* low, u32* high) {
@@ -40,13 +27,6 @@ void FindUsedRange(std::span<const f32> histogram, u32 pixelCount, u32* low, u32
     *high = step * bin;
     break;
   }
-}
-
-u32 GetSlope(const u32* curve, u32 low, u32 high) {
-  if (low == high) return kUnity;
-  const i32 rise = i32(curve[high]) - i32(curve[low]);
-  return u32(
-      std::clamp(rise * i32(kUnity) / (i32(high) - i32(low)), i32(kLowestGain), i32(kHighestGain)));
 }
 
 struct HistogramCurve {
@@ -179,6 +159,31 @@ ContrastParameters::ContrastParameters(u32 bins) {
   FillQuadraticBezierTable(darkTable, {0, 0, 0.2f}, {0, 0.1f, 0.1f}, 0.2f);
 }
 
+u32 ContrastParameters::GetReportedGain(u32 gain) const {
+  if (reportsGain) return gain;
+  return fixedGain != 0 ? fixedGain : kUnityGain;
+}
+
+u32 LevelTracker::Track(u32 level, u32* state) const {
+  const u32 smoothed =
+      ((filterLength - 1) * *state + (filterLength + 1) / 2 + level * 1024) / filterLength;
+  *state = (sceneWeight * level * 1024 + (1024 - sceneWeight) * smoothed + 512) >> 10;
+  return (*state + 512) >> 10;
+}
+
+u32 GetCurveSlope(const u32* curve, u32 low, u32 high) {
+  constexpr i32 kLowest = 1638, kHighest = 2457;
+  if (low == high) return kUnityGain;
+  const i32 rise = i32(curve[high]) - i32(curve[low]);
+  return u32(std::clamp(rise * i32(kUnityGain) / (i32(high) - i32(low)), kLowest, kHighest));
+}
+
+f32 GetShownLevel(const u32 (&curve)[1024], u32 level) {
+  const u32* const c = curve + 4 * level;
+  const f32 sum = f32(c[1]) + f32(c[0]) + f32(c[2]) + f32(c[3]) + 2;
+  return std::min(1.0f, (sum * 0.25f + 2) / 1020);
+}
+
 u32 ComputeHistogramCurve(const ContrastParameters& parameters, std::span<const f32> histogram,
                           u32 pixelCount, ContrastCurveState* state) {
   const std::span<const f32> working(state->workingHistogram, histogram.size());
@@ -199,9 +204,8 @@ u32 ComputeHistogramCurve(const ContrastParameters& parameters, std::span<const 
   builder.Build({state->curve, state->binState, true});
   if (parameters.hasSecondCurve) builder.Build({state->secondCurve, nullptr, false});
 
-  state->gain = GetSlope(state->curve, low, high);
-  if (parameters.reportsGain) return state->gain;
-  return parameters.fixedGain != 0 ? parameters.fixedGain : kUnity;
+  state->gain = GetCurveSlope(state->curve, low, high);
+  return parameters.GetReportedGain(state->gain);
 }
 
 u32 DetectSceneChange(i32 mean, i32 deviation, ContrastCurveState* state) {

@@ -42,8 +42,12 @@ enum class CurveKnot : u8 { Start, Middle, End };
 
 enum class HistogramFilter : u8 { Smooth, Clip };
 
+inline constexpr u32 kUnityGain = 2048;
+
 struct ContrastParameters {
   explicit ContrastParameters(u32 bins);
+
+  u32 GetReportedGain(u32 gain) const;  // this one, or the fixed one
 
   u32 filterLength = 128;  // pictures over which all is smoothed; 1: not at all
   u32 outputLow = 0, outputHigh = 1020;
@@ -69,6 +73,18 @@ struct ContrastParameters {
 // One picture's histogram, with a count for each bin. Answers the gain to report; 2048 is 1.
 u32 ComputeHistogramCurve(const ContrastParameters&, std::span<const f32> histogram, u32 pixelCount,
                           ContrastCurveState*);
+
+// Follows a level from picture to picture; at a cut it jumps there.
+struct LevelTracker {
+  u32 filterLength = 1, sceneWeight = 1024;
+  u32 Track(u32 level, u32* state) const;
+};
+
+// Between two levels; kUnityGain for the same one, and never far from it.
+u32 GetCurveSlope(const u32* curve, u32 low, u32 high);
+
+// What a curve makes of a level of 8 bits, 0 to 1.
+f32 GetShownLevel(const u32 (&curve)[1024], u32 level);
 
 // 1024 when mean and deviation, both times 32, fit neither of the last two pictures, else 0.
 u32 DetectSceneChange(i32 mean, i32 deviation, ContrastCurveState*);

@@ -246,9 +246,7 @@ Result HistogramContrastFilter::UploadCurve(VideoDevice* device, bool contrast, 
   }
   f32 levels[kLevels];
   for (u32 i = 0; i < kLevels; ++i) {
-    const u32* const c = state.curve + 4 * i;
-    const f32 sum = f32(c[0]) + f32(c[1]) + f32(c[2]) + f32(c[3]) + 2;
-    levels[i] = contrast ? std::min(1.0f, (sum * 0.25f + 2) / 1020) : f32(i) / 255;
+    levels[i] = contrast ? GetShownLevel(state.curve, i) : f32(i) / 255;
     if (gamma) levels[i] = ApplyGamma(levels[i], exponent, isRgbCurve_);
   }
   return WriteBuffer<f32>(device, curve_.Get(), kLockWriteOnly, levels);
