@@ -409,6 +409,8 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
   Encoder encoder(kThird);
   ASSERT_EQ(encoder.Create(), kEncodeOk);
   ASSERT_EQ(encoder.SetState(1), kEncodeOk);
+  constexpr u32 kQp = 37;
+  ASSERT_EQ(encoder.Set(ThirdProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
   EXPECT_EQ(encoder.Run(11), kEncodeFailed);  // it has none
   for (const u32 id : {ThirdProperty::InputPictureResource, ThirdProperty::SecondPictureResource,
                        ThirdProperty::OutputBufferResource}) {
@@ -417,7 +419,8 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
   ASSERT_EQ(encoder.Run(11), kEncodeOk);
   const std::vector<u32>& words = encoder.device.submissions.back().words;
   EXPECT_EQ(words[words.size() - 1], 0x100000Au);
-  EXPECT_EQ(words[8], words.size() * 4 - 24);  // bytes of the task, behind the first package
+  EXPECT_EQ(std::ranges::count(words, kQp), 1);  // the refused picture has not taken it along
+  EXPECT_EQ(words[8], words.size() * 4 - 24);    // bytes of the task, behind the first package
 }
 
 TEST(PropertyCommandsTest, TheOlderEncoderHearsOfItsSessions) {
