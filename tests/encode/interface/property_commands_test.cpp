@@ -409,13 +409,16 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
   Encoder encoder(kThird);
   ASSERT_EQ(encoder.Create(), kEncodeOk);
   ASSERT_EQ(encoder.SetState(1), kEncodeOk);
-  constexpr u32 kQp = 37;
-  ASSERT_EQ(encoder.Set(ThirdProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
   EXPECT_EQ(encoder.Run(11), kEncodeFailed);  // it has none
   for (const u32 id : {ThirdProperty::InputPictureResource, ThirdProperty::SecondPictureResource,
                        ThirdProperty::OutputBufferResource}) {
     ASSERT_EQ(encoder.Set(id, ValueType::Resource, 0), kEncodeOk);
   }
+  constexpr u32 kQp = 37;
+  ASSERT_EQ(encoder.Set(ThirdProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
+  encoder.device.commandSpaceIsFull = true;
+  EXPECT_EQ(encoder.Run(11), kEncodeFailed);
+  encoder.device.commandSpaceIsFull = false;
   ASSERT_EQ(encoder.Run(11), kEncodeOk);
   const std::vector<u32>& words = encoder.device.submissions.back().words;
   EXPECT_EQ(words[words.size() - 1], 0x100000Au);
