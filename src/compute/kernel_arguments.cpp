@@ -178,9 +178,10 @@ i32 SetSizes(const KnvKernelDesc& desc, const u32* offset, const u32* global, co
 bool KnvWriteArgValue(KnvKernel* kernel, u32 index, const void* value, u32 bytes) {
   const u32 offset = kernel->desc.args[index].constantOffset;
   constexpr u32 kCapacity = sizeof(kernel->constants);
-  if (offset > kCapacity || bytes > kCapacity - offset) return false;
+  const u64 end = u64(offset) + bytes;
+  kernel->constantBytes = u32(std::max<u64>(kernel->constantBytes, std::min<u64>(end, ~0u)));
+  if (end > kCapacity) return false;
   std::memcpy(kernel->constants + offset, value, bytes);
-  kernel->constantBytes = std::max(kernel->constantBytes, offset + bytes);
   return true;
 }
 

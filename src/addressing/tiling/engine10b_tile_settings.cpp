@@ -111,6 +111,17 @@ u32 AddressingEngine10B::SetupTileInfoByIndex(u32 bitsPerElement, u32 tileIndex,
   return SurfAddrOk;
 }
 
+// A macro entry that the surface has already stays for other splits too.
+u32 AddressingEngine10B::LookupTileIndex(const TileInfo& tiles, u32 tileMode, u32 tileType,
+                                         u32 current) const {
+  if (GetTileModeProperties(tileMode).isMacro && current < tileTableCount_) {
+    const TileTableEntry& entry = tileTable_[current];
+    const bool fits = entry.tileMode == tileMode && entry.tileInfo.pipeConfig == tiles.pipeConfig;
+    if (fits) return current;
+  }
+  return AddressingEngine10::LookupTileIndex(tiles, tileMode, tileType, current);
+}
+
 bool AddressingEngine10B::IsSameTile(const TileTableEntry& entry, const TileInfo& tiles) const {
   return entry.tileInfo.pipeConfig == tiles.pipeConfig &&
          (entry.tileType != kTileTypeDepthOrder ||

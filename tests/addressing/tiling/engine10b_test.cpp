@@ -67,6 +67,16 @@ TEST_F(Engine10B, BytesOfAMicroTileChooseTheMacroTile) {
   }
 }
 
+TEST_F(Engine10B, ASurfaceKeepsItsEntryWhateverTheSplit) {
+  const TileInfo tiles = {.tileSplitBytes = 512, .pipeConfig = kPipeConfig};
+  const auto find = [&](u32 current) {
+    return engine->LookupTileIndex(tiles, kTileModeMacro, kTileTypeDepthOrder, current);
+  };
+  EXPECT_EQ(find(kNoTileIndex), 3u);
+  EXPECT_EQ(find(1), 1u);
+  EXPECT_EQ(find(5), 3u) << "that one is micro-tiled";
+}
+
 // Texture units read depth surfaces by the entry that serves the stencil too.
 TEST_F(Engine10B, DepthSurfacesMatchAStencilEntryOrAreMicroTiled) {
   SurfaceInfoInput surface = {.tileMode = kTileModeMacro,
