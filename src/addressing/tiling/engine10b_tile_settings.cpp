@@ -220,8 +220,10 @@ bool AddressingEngine10B::IsTileSplitCompatible(const SurfaceInfoInput& surface,
     if (out.tileInfo == nullptr || *out.tileInfo == TileInfo{}) return true;
     index = LookupTileIndex(*out.tileInfo, out.tileMode, out.tileType, kNoTileIndex);
   }
-  return index < tileTableCount_ &&
-         GetSplitBytes(tileTable_[index], surface.bitsPerPixel) <= rowBytes_;
+  if (index >= tileTableCount_) return false;
+  const u32 sampleBytes = GetTileModeProperties(out.tileMode).GetTileBytes(surface.bitsPerPixel, 1);
+  const u32 splitBytes = tileTable_[index].tileInfo.tileSplitBytes * sampleBytes;
+  return std::max(kLeastSplitBytes, splitBytes) <= rowBytes_;
 }
 
 }  // namespace roz
