@@ -213,9 +213,9 @@ i32 KnvSetKernelArg(KnvKernel* kernel, u32 index, u32 bytes, const void* value) 
   auto* const object = *static_cast<KnvMemObject* const*>(value);
   SurfaceBase* const surface = object != nullptr ? object->GetPlaneSurface(0) : nullptr;
   if (surface == nullptr) return isImage ? kKnvInvalidArgValue : kKnvInvalidMemObject;
-  return isImage
-             ? KnvSetKernelArgImage(kernel, index, object, surface, object->format, object->desc)
-             : KnvSetKernelArgBuffer(kernel, index, object, surface, object->byteSize);
+  return isImage ? KnvSetKernelArgImage(kernel, index, object, surface, object->format,
+                                        object->planes[0].desc)
+                 : KnvSetKernelArgBuffer(kernel, index, object, surface, object->byteSize);
 }
 
 i32 KnvSetKernelArgImage(KnvKernel* kernel, u32 index, KnvMemObject* image, SurfaceBase* surface,
