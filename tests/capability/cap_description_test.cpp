@@ -1,6 +1,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <set>
 
 #include "capability/cm2/cap_file.h"
 #include "capability/cm2/policy_engine.h"
@@ -222,27 +223,53 @@ TEST_F(CapDescriptions, DamagedFilesAreRefused) {
 }
 
 TEST_F(CapDescriptions, BuiltInClassesLoad) {
-  const struct {
+  struct Totals {
     u32 classId;
-    size_t pipelines, features, values;
-  } cases[] = {{57, 11, 67, 126},  {53, 25, 288, 581}, {56, 32, 364, 787}, {50, 25, 284, 587},
-               {51, 25, 282, 567}, {54, 17, 161, 323}, {59, 32, 364, 787}, {58, 21, 190, 418}};
-  for (const auto& c : cases) {
-    const CapModelRoot* const root = FindCapModel(c.classId);
+    size_t pipelines, features, values, passes, shaders, planes, surfaceUses, surfaces;
+    auto operator<=>(const Totals&) const = default;
+  };
+  const Totals cases[] = {{57, 11, 67, 126, 289, 117, 303, 0, 0},
+                          {53, 25, 288, 581, 2361, 658, 2262, 3000, 2476},
+                          {56, 32, 364, 787, 2651, 627, 2296, 3808, 2886},
+                          {50, 25, 284, 587, 2227, 688, 2522, 25, 23},
+                          {51, 25, 282, 567, 2120, 636, 2312, 25, 23},
+                          {54, 17, 161, 323, 973, 439, 1669, 17, 17},
+                          {59, 32, 364, 787, 2651, 627, 2296, 3808, 2886},
+                          {58, 21, 190, 418, 1325, 504, 1859, 21, 19}};
+  std::set<const CapModelShader*> allShaders;
+  std::set<const f32*> allSurfaces;
+  for (const Totals& expected : cases) {
+    SCOPED_TRACE(expected.classId);
+    const CapModelRoot* const root = FindCapModel(expected.classId);
     ASSERT_NE(root, nullptr);
-    size_t features = 0, values = 0;
+    Totals totals = {.classId = root->classId, .pipelines = root->pipelines.size()};
+    std::set<const CapModelShader*> shaders;
+    std::set<const f32*> surfaces;
     for (const CapModelPipeline& pipeline : root->pipelines) {
-      features += pipeline.features.size();
-      for (const CapModelCMFeature& feature : pipeline.features) values += feature.values.size();
+      totals.features += pipeline.features.size();
+      for (const CapModelCMFeature& feature : pipeline.features) {
+        totals.values += feature.values.size();
+        for (const CapModelFeatureValue& value : feature.values) {
+          totals.passes += value.shaders.size();
+          totals.surfaceUses += value.surfaces.size();
+          shaders.insert(value.shaders.begin(), value.shaders.end());
+          surfaces.insert(value.surfaces.begin(), value.surfaces.end());
+        }
+      }
     }
-    EXPECT_EQ(root->pipelines.size(), c.pipelines) << c.classId;
-    EXPECT_EQ(features, c.features) << c.classId;
-    EXPECT_EQ(values, c.values) << c.classId;
+    totals.shaders = shaders.size();
+    totals.surfaces = surfaces.size();
+    for (const CapModelShader* shader : shaders) totals.planes += shader->planes.size();
+    EXPECT_TRUE(totals == expected) << testing::PrintToString(totals);
+    allShaders.merge(shaders);
+    allSurfaces.merge(surfaces);
+
     CapDescription description;
     EXPECT_EQ(description.LoadModel(*root, true), kResultOk);
-    const auto records = Evaluate(description);
-    EXPECT_GT(records.size(), 2u);
+    EXPECT_GT(Evaluate(description).size(), 2u);
   }
+  EXPECT_EQ(allShaders.size(), 2226u);
+  EXPECT_EQ(allSurfaces.size(), 5444u);
   EXPECT_EQ(FindCapModel(52), nullptr);
 }
 

@@ -2,10 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "capability/featurestate/feature_state.h"
+#include "capability/featurestate/next_feature_state.h"
 #include "capability/platform/platform_info_provider.h"
 #include "core/adapter/platform_info.h"
 #include "core/registry/device_notification.h"
+#include "core/registry/service_registry.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/video/stream_desc.h"
 #include "d3d11/processor/dx11_video_processor.h"
@@ -128,6 +129,27 @@ TEST_F(ManagerEvents, TellTheCoreOfTheUnderlay) {
   manager.ClearUnderlayState(&device);
   manager.RefreshUnderlayState(nullptr);
   EXPECT_EQ(manager.underlayStates, (std::vector<u32>{2, 1, 0}));
+}
+
+TEST_F(ManagerEvents, UserSettingsPassOnWhatTheStreamsWantOfTheUnderlay) {
+  struct Listener : SlotTableBase {
+    void HandleNotification(DeviceNotification& notification) override {
+      states.push_back(notification.value);
+    }
+    std::vector<u32> states;
+  } listener;
+  AddUnderlay();
+  AttachObject(&listener, &device, kRegistryUnderlayState);
+  auto owned = std::make_unique<Manager>(log, false);
+  EventCore& core = *owned->core;
+  device.shell->capManager = std::move(owned);
+  NextFeatureState state(*device.shell->settings);
+  for (const u32 request : {0u, 1u}) {
+    core.wantsUnderlay = request;
+    state.RefreshUnderlayState(&device);
+  }
+  DetachObject(&listener, &device, kRegistryUnderlayState);
+  EXPECT_EQ(listener.states, (std::vector<u32>{2, 1}));
 }
 
 TEST_F(ManagerEvents, DoNotReachAPassiveManagersCoreNorOneThatIsGone) {

@@ -80,6 +80,7 @@ class ExternalRequests : public testing::Test {
   Manager* manager;
 };
 
+// Never in an EXPECT_EQ: with sanitizers g++ 12 crashes over the printing of such pointers.
 [[gnu::stdcall]] u32 Callback(u32, u32, u32 bits, u32, u32) { return bits; }
 
 TEST_F(ExternalRequests, RefuseWhatIsTooShort) {
@@ -103,7 +104,7 @@ TEST_F(ExternalRequests, RefuseWhatIsTooShort) {
     EXPECT_EQ(HandleFeatureCallbackRequest(&request, &device, 0), row.result);
     EXPECT_EQ(request.status, row.status);
     u32 context = 0;
-    EXPECT_EQ(GetExternalFeatureCallback(&context), nullptr);
+    EXPECT_TRUE(GetExternalFeatureCallback(&context) == nullptr);
   }
   EXPECT_EQ(HandleFeatureCallbackRequest(nullptr, &device, 0), kResultFailed);
 }
@@ -112,11 +113,11 @@ TEST_F(ExternalRequests, RegisterCallbacks) {
   u32 request[] = {20, 1, 0, u32(reinterpret_cast<uintptr_t>(&Callback)), 55};
   EXPECT_EQ(HandleFeatureCallbackRequest(request, &device, 0), kResultOk);
   u32 context = 0;
-  EXPECT_EQ(GetExternalFeatureCallback(&context), &Callback);
+  EXPECT_TRUE(GetExternalFeatureCallback(&context) == &Callback);
   EXPECT_EQ(context, 55u);
   request[3] = 0;
   EXPECT_EQ(HandleFeatureCallbackRequest(request, &device, 0), kResultOk);
-  EXPECT_EQ(GetExternalFeatureCallback(&context), nullptr);
+  EXPECT_TRUE(GetExternalFeatureCallback(&context) == nullptr);
 
   u32 payload[] = {u32(reinterpret_cast<uintptr_t>(&Callback)), 56, 99, 99};
   Request table = {28, 2, 0, 6, 16, payload, 99};

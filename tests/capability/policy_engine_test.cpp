@@ -141,6 +141,19 @@ TEST_F(PolicyEngine, RecordsThatAskTooMuchAreDropped) {
   EXPECT_EQ(Choose({huge, modest}).pipelineId, 0u);
 }
 
+TEST_F(PolicyEngine, OpenRequirementsAndLargerDecodersServeToo) {
+  CapFeatureRecord record = MakeRecord(1);
+  record.features.scaling = 1;
+  record.features.decode = 0x08000000;  // for pictures beyond high definition only
+  EXPECT_EQ(Choose({record}).pipelineId, 1u);
+
+  record.limits.capClass = 37;
+  for (const u32 word : {kNoRequirement, provider().GetPlatformValueA()}) {
+    record.limits.platformWord = word;
+    EXPECT_EQ(Choose({record}).passState, 1u) << word;
+  }
+}
+
 TEST_F(PolicyEngine, UnusableFilesAreRefused) {
   const std::vector<u8> good = MakeFile({MakeRecord(1), MakeRecord(2)});
   const auto read = [&](auto change, u32 capClass = 16) {

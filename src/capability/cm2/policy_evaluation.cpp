@@ -185,9 +185,7 @@ bool FitsPicture(const StreamSnapshot& stream, u32 pixels, const Block& features
   const bool isInterlaced = stream.interlaced != 0;
   u32 classes = isInterlaced ? 0 : kUltraHighDefinitionClass;
   if (pixels <= kHighPixels) {
-    classes = isInterlaced
-                  ? kHighDefinitionClasses & kInterlacedClasses
-                  : kHighDefinitionClasses & kProgressiveClasses & ~kUltraHighDefinitionClass;
+    classes = kHighDefinitionClasses & (isInterlaced ? kInterlacedClasses : kProgressiveClasses);
   }
   if (pixels <= kStandardPixels) {
     classes = isInterlaced ? kStandardInterlacedClasses : kStandardProgressiveClasses;

@@ -5,7 +5,7 @@ namespace roz {
 namespace {
 
 struct Values {
-  u32 start, increment;
+  u32 start = 0, increment = 0;
 };
 
 constexpr Values GetValues(u32 type) {
@@ -21,8 +21,10 @@ constexpr Values GetValues(u32 type) {
       return {0x6E15C3B8, 0x37A4D10F};
     case 0x10002:
       return {0x48D90F72, 0x15E8B64D};
-    default:
+    case kScrambleCapabilityFile:
       return {0x2F74B1A6, 0x39C25E8B};
+    default:
+      return {};  // leaves the words as they are
   }
 }
 

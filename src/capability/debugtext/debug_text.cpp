@@ -129,7 +129,7 @@ Result DrawThroughPicture(VideoDevice* device, ResourceFormat format, u32 pixelB
 Result DrawDebugText(VideoDevice* device, VideoResource* target, const char* text, i32 x, i32 y,
                      u32 foreground, u32 background) {
   if (!IsEnabled(*device)) return kResultOk;
-  if (target->IsYuvFormat()) {
+  if (target->IsYuvFormat() || target->IsNv12Family()) {
     SurfacePlanes* const frame = target->GetPlaneSet(kFrame);
     if (frame == nullptr) return kResultOk;
     return DrawDebugTextYuv(device, frame->GetPlane(0), text, x, y, foreground, background);

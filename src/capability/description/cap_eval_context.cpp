@@ -48,10 +48,13 @@ Result DisplaySnapshot::Fill(const PlatformInfoProvider& provider) {
   *this = {};
   u32 largestArea = 0;
   Result result = kResultOk;
-  for (u32 i = 0; i < std::size(displays) && result == kResultOk; ++i) {
+  for (u32 i = 0; i < std::size(displays); ++i) {
     Display& display = displays[i];
-    result = provider.GetDesktopResolution(i, &display.width, &display.height);
-    if (result == kResultOk) {
+    const Result answer = provider.GetDesktopResolution(i, &display.width, &display.height);
+    if (answer != kResultOk) {
+      if (result == kResultOk) result = answer;
+      display.width = display.height = 0;
+    } else {
       const u32 area = display.GetArea();
       displayArea += area;
       if (area != 0) ++displayCount;

@@ -65,7 +65,7 @@ class NextFeatureState final : public RecordedFeatureState {
   void ApplyDesktopColorAdjustments(VideoDevice*) override;
 
   u32 GetColorRange() const override;
-  u32 GetDemoMode() const override { return block_.demoModeOn; }
+  u32 GetDemoMode() const override { return block_.demoModeOn != 0; }
   u32 GetDeinterlaceMethod() const override { return block_.deinterlaceMethod; }
   u32 GetPowerFeatureSet() const override { return block_.allFeaturesOnBattery != 0 ? 2 : 0; }
   f32 GetBrightness() const override { return block_.brightness; }

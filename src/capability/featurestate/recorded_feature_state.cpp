@@ -205,12 +205,17 @@ Result RecordedFeatureState::ApplyChanges(VideoDevice* device) {
 
 void RecordedFeatureState::RefreshUnderlayState(VideoDevice* device) {
   const DeviceShell& shell = *device->shell;
-  CapCore* const core = shell.capManager != nullptr ? shell.capManager->GetCore() : nullptr;
-  if (!shell.platform->GetUnderlaySupport(device) || core == nullptr) return;
+  CapManager* const manager = shell.capManager.get();
+  if (manager == nullptr || !shell.platform->GetUnderlaySupport(device)) return;
   DeviceNotification notification;
   notification.kind = kRegistryUnderlayState;
   notification.target = device;
-  notification.value = core->GetCurrentUnderlayRequest(device) != 0 ? 1 : 2;
+  {
+    const ScopedLock lock(manager->mutex);
+    CapCore* const core = manager->GetCore();
+    if (core == nullptr) return;
+    notification.value = core->GetStreamUnderlayRequest(device) != 0 ? 1 : 2;
+  }
   PostDeviceRequest(notification);
 }
 

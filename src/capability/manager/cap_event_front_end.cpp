@@ -250,6 +250,7 @@ Result CapEventFrontEnd::SetStreamInfoPCOM(VideoDevice* device, const PcomStream
 }
 
 Result CapEventFrontEnd::SetStreamInfoDX11(VideoDevice* device, Dx11VideoProcessor& processor) {
+  bool isPosted = false;
   const Result result = RunNow([&](CapManager& manager) -> Result {
     CapCore* const core = manager.GetCore();
     if (core == nullptr) return kResultOk;
@@ -261,7 +262,7 @@ Result CapEventFrontEnd::SetStreamInfoDX11(VideoDevice* device, Dx11VideoProcess
     if (info.processorUsageIs2 != 0) {
       core->ApplyStreamState(device, false);
     } else if (hasChanged) {
-      Post(device, [this, device, info] {
+      isPosted = Post(device, [this, device, info] {
         RunOnCore([&](CapCore& core) {
           core.ApplyStreamStateDX11(device, info);
           core.ApplyStreamState(device, true);
@@ -274,8 +275,7 @@ Result CapEventFrontEnd::SetStreamInfoDX11(VideoDevice* device, Dx11VideoProcess
 
   // A demonstration shows each change with the picture that brings it.
   constexpr u32 kAnyDemoMode = 3;
-  if (isQueueing_ && manager_ != nullptr &&
-      (manager_->QueryCurrentFeature(FeatureId::DemoMode) & kAnyDemoMode) != 0) {
+  if (isPosted && (manager_->QueryCurrentFeature(FeatureId::DemoMode) & kAnyDemoMode) != 0) {
     RunPending(device);
   }
   return result;

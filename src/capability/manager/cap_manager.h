@@ -21,6 +21,7 @@ FeatureCallback GetExternalFeatureCallback(u32* context);
 
 // The bits of a feature that requests and answers outside the library may carry
 u32 MaskFeatureRequestBits(FeatureId feature, u32 bits);
+u32 MaskFeatureResultBits(FeatureId feature, u32 bits);
 
 // Everybody's way to the capability core of a shell: turns what happens into what the core has to
 // decide anew, and answers what may run. A passive one keeps its core from most events.

@@ -35,12 +35,6 @@ u32 Log(u32 from, u32 to) {
   return to;
 }
 
-u32 MaskAnswer(FeatureId feature, u32 bits) {
-  if (feature >= FeatureId::Count) return bits;
-  if (feature == FeatureId::Decode1stStream) return Log(bits, bits & 0x01FFFFFF);
-  return Log(bits, bits & kMasks[u32(feature)]);
-}
-
 }  // namespace
 
 u32 MaskFeatureRequestBits(FeatureId feature, u32 bits) {
@@ -48,6 +42,12 @@ u32 MaskFeatureRequestBits(FeatureId feature, u32 bits) {
   if (feature == FeatureId::Decode1stStream) {
     return Log(bits, (bits & 0x07FFFFFF) | (bits & 0x30000000) << 1);
   }
+  return Log(bits, bits & kMasks[u32(feature)]);
+}
+
+u32 MaskFeatureResultBits(FeatureId feature, u32 bits) {
+  if (feature >= FeatureId::Count) return bits;
+  if (feature == FeatureId::Decode1stStream) return Log(bits, bits & 0x01FFFFFF);
   return Log(bits, bits & kMasks[u32(feature)]);
 }
 
@@ -80,7 +80,7 @@ u32 CapManager::QueryFeature(FeatureId feature, u32 requestedBits, bool bypassTa
     const ScopedLock lock(tableMutex_);
     bits = featureTable_[u32(feature) - 1].bits;
   }
-  return MaskAnswer(feature, bits);
+  return MaskFeatureResultBits(feature, bits);
 }
 
 void CapManager::PublishCurrentFeatures(u32 deviceInstance, u32 processorInstance) {

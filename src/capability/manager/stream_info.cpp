@@ -99,7 +99,7 @@ void CapManager::BuildStreamInfoDX11(Dx11VideoProcessor& processor, StreamInfoDX
     out->bt2020[i] = processor.IsWideGamutColorSpace(i);
 
     const FloatRect to = processor.GetDestRect(i);
-    const u32 area = TruncateTo<u32>(f64(to.right - to.left) * (to.bottom - to.top));
+    const u32 area = TruncateTo<u32>(f64(GetRectWidth(to)) * GetRectHeight(to));
     ++(marks.isDecoded ? out->markedCount : out->unmarkedCount);
     u32& largest = marks.isDecoded ? out->largestMarkedArea : out->largestUnmarkedArea;
     if (area <= largest) continue;

@@ -1,8 +1,7 @@
 #include <algorithm>
-#include <bit>
 #include <initializer_list>
 
-#include "capability/model/cap_model_storage.h"
+#include "capability/model/stage_costs.h"
 
 // The model follows from a few rules: which features a scenario has, in which order they count and
 // in which ways each can run.
@@ -82,10 +81,6 @@ constexpr ClassRow kClasses[] = {{57, k57, {}},
                                   k54,
                                   {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.52f, 327.8f, 299.69f,
                                    667.16f, 413.74f, 343.74f, 323.19f, 75.602f}},
-                                 {59,
-                                  k56,
-                                  {0, 140.75f, 136.72f, 23.696f, 29.476f, 274.95f, 165.11f, 137.54f,
-                                   316.63f, 193.64f, 158.38f, 142.24f, 35.389f, 378.23f}},
                                  {58,
                                   k58,
                                   {0, 295.87f, 289.68f, 51.026f, 61.805f, 560.65f, 314.42f, 289.18f,
@@ -102,7 +97,6 @@ CapModelHardware MakeHardware(u32 classId) {
                                   {50, 0x4F, 3, 7, 1, 1, 1, 3, 0x21, 1, 0, 7, 1, 1, 1, 3, 2},
                                   {51, 0x4F, 2, 5, 1, 1, 1, 3, 1, 1, 0, 7, 1, 1, 1, 1, 2},
                                   {54, 0xF, 1, 3, 1, 1, 2, 6, 1, 1, 0, 0, 0, 1, 0, 2, 1},
-                                  {59, 0x4F, 2, 7, 1, 1, 1, 3, 0x21, 1, 0, 7, 1, 1, 1, 1, 2},
                                   {58, 0xF, 1, 7, 0, 0, 0, 6, 1, 0, 0, 0, 0, 0, 0, 0, 2}};
   const Row& row = *std::ranges::find(kRows, classId, &Row::classId);
   constexpr u32 kAllDecodeKinds = 0x0FFFFFFF;
@@ -170,19 +164,12 @@ class ModelBuilder {
   std::vector<u32> GetFeatures(PipelineKey) const;
   u32 GetPriority(u32 feature) const;
   std::vector<u32> GetValues(u32 feature, PipelineKey);
-  const CapModelShader* GetShader(u32 feature, u32 mask, PipelineKey);
   const f32* GetSurface(PipelineKey);
 
-  bool IsLarge() const { return classId_ == 56 || classId_ == 59; }
-
   CapModelStorage& storage_;
+  StageCosts costs_{storage_};
   u32 classId_ = 0;
   u32 denoiseLists_ = 0, detailLists_ = 0;
-  struct ShaderKey {
-    u32 feature, mask, size;
-    const CapModelShader* shader;
-  };
-  std::vector<ShaderKey> shaders_;  // of all classes
   struct SurfaceKey {
     PipelineKey pipeline;
     const f32* size;
@@ -255,7 +242,7 @@ std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
       const u32 index = denoiseLists_++;
       bool isStrong = false;
       if (classId_ == 53) isStrong = key.variant != kStabilisation;
-      if (IsLarge()) isStrong = index < 23;
+      if (classId_ == 56) isStrong = index < 23;
       if (classId_ == 50 || classId_ == 51) isStrong = index < 17;
       if (classId_ == 54) isStrong = index < 4;
       if (classId_ == 58) isStrong = key.id == 2 || key.id == 13 || index < 12;
@@ -264,54 +251,20 @@ std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
     case kDetail: {
       const u32 index = detailLists_++;
       if (classId_ == 54) return {2, 1, 0};
-      if (IsLarge() || classId_ == 58 || (classId_ == 50 && index < 14)) return {4, 2, 1, 0};
+      if (classId_ == 56 || classId_ == 58 || (classId_ == 50 && index < 14)) return {4, 2, 1, 0};
       if (classId_ == 51 && index < 8) return {4, 0};
       if (classId_ == 51 && index < 13) return {4, 1, 0};
       if (classId_ == 51 && index == 13) return {1, 4, 0};
       return {1, 0};
     }
     case kScaling:
-      if (IsLarge() && isPlain) return {32, 1, 0};
-      if ((IsLarge() || classId_ == 53) && key.variant == kSuperResolution) return {0};
+      if (classId_ == 56 && isPlain) return {32, 1, 0};
+      if ((classId_ == 56 || classId_ == 53) && key.variant == kSuperResolution) return {0};
       if ((classId_ == 50 || classId_ == 54) && !isPlain) return {0};
       return {1, 0};
     default:
       return {1, 0};
   }
-}
-
-// One pass over the picture. Better ways take more operations.
-const CapModelShader* ModelBuilder::GetShader(u32 feature, u32 mask, PipelineKey key) {
-  constexpr u32 kPlainScaler = 39;
-  constexpr f32 kSizes[3][2] = {{720, 576}, {1920, 1088}, {3840, 2160}};
-  const u32 size = key.id == 13 ? 2 : key.id == 3 || key.id == 4 || key.id == 12 ? 0 : 1;
-  for (const ShaderKey& known : shaders_) {
-    if (known.feature == feature && known.mask == mask && known.size == size) return known.shader;
-  }
-  const f32 width = kSizes[size][0], height = kSizes[size][1];
-  const f32 steps = f32(std::bit_width(mask)) + 1;
-  CapModelShader shader;
-  shader.shaderId = i32(feature == kScaling && mask == 0 ? kPlainScaler : feature * 5 + mask % 8);
-  shader.metrics = storage_.KeepOne(
-      CapModelShaderMetrics{.nAluOps = 12 * steps, .nTexOps = 2 * steps, .numVGprs = 24});
-  shader.rectangle = storage_.KeepOne(CapModelRectangle{.srcSpecMethod = 1,
-                                                        .destSpecMethod = 1,
-                                                        .srcWidth = width,
-                                                        .srcHeight = height,
-                                                        .dstWidth = width,
-                                                        .dstHeight = height});
-  const CapModelPlane plane = {.count = 1,
-                               .sizeSpecMethod = 1,
-                               .typeValue = 1,
-                               .pitch = width,
-                               .width = width,
-                               .height = height,
-                               .bytesPerPixel = 1.5f};
-  CapModelPlane written = plane;
-  written.typeValue = 2;
-  shader.planes = storage_.Keep(std::vector<CapModelPlane>{plane, written});
-  shaders_.push_back({feature, mask, size, &storage_.KeepOne(shader)[0]});
-  return shaders_.back().shader;
 }
 
 // What the last step keeps allocated. Pipelines with frame-rate conversion share with a plain one.
@@ -365,17 +318,16 @@ CapModelRoot ModelBuilder::BuildClass(const ClassRow& row) {
 
   std::vector<CapModelPipeline> pipelines;
   for (const PipelineKey key : row.pipelines) {
+    costs_.StartPipeline(classId_, key.id);
     std::vector<CapModelCMFeature> features;
     for (const u32 id : GetFeatures(key)) {
       std::vector<CapModelFeatureValue> values;
       for (const u32 mask : GetValues(id, key)) {
         CapModelFeatureValue value = {.mask = mask, .priority = u32(values.size()) + 1};
-        if (mask != 0 || id == kScaling) {
-          value.shaders = storage_.KeepOne(GetShader(id, mask, key));
-        }
         if (id == kOutput && hasOutputSurface) value.surfaces = storage_.KeepOne(GetSurface(key));
         values.push_back(value);
       }
+      costs_.AddTo(id, values);
       features.push_back({id, GetPriority(id), storage_.Keep(std::move(values))});
     }
     CapModelPipeline pipeline = {.pipelineId = key.id,
@@ -403,6 +355,9 @@ struct BuiltInModel {
   BuiltInModel() {
     ModelBuilder builder(storage);
     for (const ClassRow& row : kClasses) roots.push_back(builder.BuildClass(row));
+    CapModelRoot twin = *std::ranges::find(roots, 56u, &CapModelRoot::classId);
+    twin.classId = 59;  // the same model; only how well passes run there is not known
+    roots.push_back(twin);
   }
 
   CapModelStorage storage;

@@ -56,6 +56,7 @@ class VideoDevice : public SlotTableBase {
   virtual bool IsHostStateBit6();
   virtual bool IsHostFlagOn();
   virtual Result SetHostFlag(bool on);  // nothing where the host has no such flag
+  virtual void FillDeviceFunctions(void** table) const {}  // Direct3D 9's
   virtual bool IsReservedStateOn();
   virtual bool IsReservedState2On();
   virtual bool UsesVcopClocks() = 0;

@@ -281,7 +281,7 @@ const SettingRow kSettingTable[kSettingRowCount] = {
     ROW(Cm2_PipelinesCalculationLogging, kSettingUnset),
     ROW(Cm_MaximumDesktopAreaForVqFeatures, 8'192'000),
     ROW(Cm_MinimumMemorySizeForVqFeaturesMb, 384),
-    ROW(Cm_DisableMemorySizeLimitation, 0),
+    ROW(Cm_DisableMemorySizeLimitation, 1),
     ROW(Cm_MinCUForPelornFrc, kSettingUnset),
     ROW(Cm_DisablePelornVQ, 0),
     ROW(Cm_ApplyPelornPowerFloor, 1),

@@ -69,6 +69,7 @@ class StreamStage {
 
  private:
   Result RequireComposer();
+  Result Draw(bool composes);
   void DescribeOutput();
   void AddStream(u32 index);
 
@@ -116,9 +117,28 @@ Result StreamStage::Run(bool composes) {
   Result result;
   {
     const ScopedDeviceGuard guard(&device_, kRegistryBlt);
-    result = processor_.composer->VideoProcessorBlt(&device_, &request_, composes);
+    result = Draw(composes);
   }
   processor_.current = {};  // the streams are the host's
+  return result;
+}
+
+// A stream's own processing knows fewer conversions than the composer. What it has refused once it
+// isn't asked for again.
+Result StreamStage::Draw(bool composes) {
+  PcomComposer& composer = *processor_.composer;
+  if (composes) return composer.VideoProcessorBlt(&device_, &request_, true);
+
+  const StreamBltRecord* const stream = request_.streamCount != 0 ? request_.streams[0] : nullptr;
+  const FormatPair formats = {
+      stream != nullptr ? stream->left.input.surface->format : ResourceFormat::Invalid,
+      request_.target->format};
+  if (formats != processor_.composedFormats) {
+    const Result result = composer.VideoProcessorBlt(&device_, &request_, false);
+    if (result == kResultOk) return result;
+  }
+  const Result result = composer.VideoProcessorBlt(&device_, &request_, true);
+  if (result == kResultOk) processor_.composedFormats = formats;
   return result;
 }
 

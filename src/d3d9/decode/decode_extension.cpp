@@ -51,7 +51,9 @@ HResult SetHostFlag(VideoDevice* device, const DxvaPrivateBuffer& in) {
 }  // namespace
 
 HResult Dx9DecodeHandle::GetStatus(VideoDevice* device, const DxvaPrivateBuffer& out) {
-  if ((codec_ & kCodecsWithStatus) == 0) return kHrNotAvailable;
+  // Unlike Direct3D 11, nothing for MPEG-4.
+  constexpr u32 kCodecs = kCodecsWithStatus & ~u32{kCodecMpeg4};
+  if ((codec_ & kCodecs) == 0) return kHrNotAvailable;
   const Result result = stream_->GetStatusReport(device, out.data, out.bytes);
   return result == kResultOk ? kHrOk : kHrNotAvailable;
 }

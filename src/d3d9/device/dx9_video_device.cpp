@@ -278,8 +278,7 @@ void DestroyDx9VideoDevice(VideoDevice* device) {
 }
 
 void FillDx9DeviceFunctions(VideoDevice* device, void** table) {
-  if (device == nullptr || table == nullptr) return;
-  static_cast<Dx9VideoDevice*>(device)->FillDeviceFunctions(table);
+  if (device != nullptr && table != nullptr) device->FillDeviceFunctions(table);
 }
 
 }  // namespace roz

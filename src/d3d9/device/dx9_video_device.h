@@ -17,7 +17,7 @@ class Dx9VideoDevice : public VideoDevice {
 
   Result Initialize() override;
   void Teardown() override;
-  void FillDeviceFunctions(void** table) const;
+  void FillDeviceFunctions(void** table) const override;
 
   u32 SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                  u32 flags) override;

@@ -18,9 +18,8 @@
 namespace roz {
 namespace {
 
-HResult AnswerOverlay(const DeviceShell* shell, HostOverlayCaps* out) {
-  const bool hasOverlay =
-      shell != nullptr && shell->platform != nullptr && shell->platform->adapter.hasOverlay != 0;
+HResult AnswerOverlay(const DeviceShell& shell, HostOverlayCaps* out) {
+  const bool hasOverlay = shell.platform != nullptr && shell.platform->adapter.hasOverlay != 0;
   if (!hasOverlay) {
     if (out != nullptr) std::fill(std::begin(out->words4), std::end(out->words4), 0);
     return kHrOk;
@@ -138,7 +137,7 @@ HResult AnswerProcessor(DeviceShell* shell, const VideoCapsRequest& request) {
   return service->Query(query, request.out, shell, request.in);
 }
 
-HResult Answer(DeviceShell* shell, const VideoCapsRequest& request) {
+HResult Answer(DeviceShell& shell, const VideoCapsRequest& request) {
   const u32 type = request.type;
   if (type == kCapsOverlay) return AnswerOverlay(shell, static_cast<HostOverlayCaps*>(request.out));
   if (type == kCapsExtensions) return kHrOk;  // there are none
@@ -149,21 +148,21 @@ HResult Answer(DeviceShell* shell, const VideoCapsRequest& request) {
     return kHrOk;
   }
 
-  if (shell == nullptr) return kHrInvalidArgument;
   const bool needsInput = type > kCapsDecoders;
   if (needsInput && request.in == nullptr) return kHrInvalidArgument;
-  if (type >= kCapsProcessorTargetFormatCount) return AnswerProcessor(shell, request);
-  if (type >= kCapsProcessorCount) return AnswerProcessorGuids(shell, request);
-  if (shell->familyCaps == nullptr) return kHrFail;
-  return needsInput ? AnswerDecoder(*shell->familyCaps, request)
-                    : AnswerDecoderGuids(*shell, request);
+  if (type >= kCapsProcessorTargetFormatCount) return AnswerProcessor(&shell, request);
+  if (type >= kCapsProcessorCount) return AnswerProcessorGuids(&shell, request);
+  if (shell.familyCaps == nullptr) return kHrFail;
+  return needsInput ? AnswerDecoder(*shell.familyCaps, request)
+                    : AnswerDecoderGuids(shell, request);
 }
 
 }  // namespace
 
 HResult QueryShellVideoCaps(DeviceShell* shell, const VideoCapsRequest* request) {
+  if (shell == nullptr) return kHrInvalidCall;
   if (request == nullptr) return kHrFail;
-  const HResult result = Answer(shell, *request);
+  const HResult result = Answer(*shell, *request);
   if (result != kHrOk) ROZ_LOG(kLogDeviceShell);
   return result;
 }

@@ -72,13 +72,13 @@ Result KexCommandRecord::Register(VideoDevice* device) {
   }
   writer_ = device->GetAuxObject(kEngine);
   if (writer_ != nullptr) return kResultOk;
-  registry->Unregister(device, pageIndex_, pageId_, pageReference_);
+  registry->Unregister(device, pageIndex_);
   return kResultFailed;
 }
 
 void KexCommandRecord::Unregister(VideoDevice* device) {
   if (writer_ == nullptr) return;
-  GetRegistry(device)->Unregister(device, pageIndex_, pageId_, pageReference_);
+  GetRegistry(device)->Unregister(device, pageIndex_);
   writer_ = nullptr;
 }
 

@@ -2,7 +2,6 @@
 
 #include "capability/encodepath/cap_register_factory.h"
 #include "capability/encodepath/kex_record_factory.h"
-#include "core/first_form.h"
 #include "core/make.h"
 #include "encode/interface/encode_command_factory.h"
 #include "encode/interface/external_encoder_factory.h"
@@ -11,6 +10,7 @@
 #include "encode/interface/xep_hevc_factory.h"
 #include "encode/interface/xep_library_factory.h"
 #include "encode/interface/xep_third_factory.h"
+#include "encode/kex/interface/kex_h264_factory.h"
 
 namespace roz {
 
@@ -23,11 +23,6 @@ Factory MakeFactory() {
   return Make<T>();
 }
 
-Factory MakeNone() {
-  ROZ_FIRST_FORM();
-  return nullptr;
-}
-
 struct FactoryRow {
   u32 typeCode;
   bool onlyDirect3D11;
@@ -36,7 +31,7 @@ struct FactoryRow {
 
 constexpr FactoryRow kFactories[] = {
     {1, false, MakeFactory<XepLibraryFactory>},
-    {101, false, MakeNone},  // KEX H.264
+    {101, false, MakeFactory<KexH264Factory>},
     {102, false, MakeFactory<XepHevcFactory>},
     {103, false, MakeFactory<XepH264Factory>},
     {104, false, MakeFactory<EncodeCommandFactory>},

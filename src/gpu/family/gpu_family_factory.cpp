@@ -7,7 +7,6 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_context.h"
 #include "core/device/device_shell.h"
-#include "core/first_form.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"

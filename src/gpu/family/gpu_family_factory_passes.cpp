@@ -2,7 +2,6 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "core/first_form.h"
 #include "core/make.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/operations/picture_draws.h"

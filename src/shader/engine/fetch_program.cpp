@@ -38,7 +38,7 @@ constexpr VertexFormat kFormats[] = {
     {0x0C, 0x41, 4, false, {kSame, 11, kSame}},
     {0x49, 0x36, 3, false, {kSame, kSame, kSame}},  // 10 bits
     {0x19, 0x33, 3, false, {kSame, kSame, kSame}},  // 10 bits, -1 to 1
-    {0x57, 0x1D, 2, false, {kSame, kSame, kSame}},  // half floats
+    {0x75, 0x1D, 2, false, {kSame, kSame, kSame}},  // half floats
     {0x7C, 0x47, 4, false, {kSame, 15, kSame}},
 };
 // clang-format on

@@ -90,6 +90,13 @@ const ShaderEngineFamily& GetShaderEngineFamily(GpuVariant variant) {
   return k146;
 }
 
+bool HasShaderOperation(GpuVariant variant, u32 operation) {
+  if (operation >= kShaderOperationCount) return false;
+  const ShaderRecord& record =
+      GetShaderTable(GetShaderEngineFamily(variant).table).records[operation];
+  return record.vertex != nullptr || record.compute != nullptr;
+}
+
 std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant) {
   return std::unique_ptr<ShaderEngine>(new (std::nothrow)
                                            ShaderEngine(GetShaderEngineFamily(variant)));

@@ -33,6 +33,7 @@ struct ShaderEngineFamily {
 };
 
 const ShaderEngineFamily& GetShaderEngineFamily(GpuVariant variant);
+bool HasShaderOperation(GpuVariant variant, u32 operation);
 
 std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant);
 

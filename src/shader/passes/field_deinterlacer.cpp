@@ -40,7 +40,8 @@ void FieldDeinterlacer::ReleaseResources(VideoDevice*) {
 }
 
 bool FieldDeinterlacer::CheckLayoutFlags(VideoDevice* device) {
-  return !usesKernels_ && UsesTiledNv12(*device);
+  return !usesKernels_ && UsesTiledNv12(*device) &&
+         ShaderDeinterlacePass::IsAvailable(*device, kMethods[u32(method_)].lumaFrame);
 }
 
 void FieldDeinterlacer::GatherViews(PassFieldTable* out, VideoResource* output,

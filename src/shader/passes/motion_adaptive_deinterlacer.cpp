@@ -41,6 +41,11 @@ void MotionAdaptiveDeinterlacer::ReleaseResources(VideoDevice* device) {
   isReady_ = false;
 }
 
+bool MotionAdaptiveDeinterlacer::CheckLayoutFlags(VideoDevice* device) {
+  return ShaderPassBase::CheckLayoutFlags(device) &&
+         ShaderDeinterlacePass::IsAvailable(*device, DeinterlaceShader::Ma2ChromaFrame);
+}
+
 Result MotionAdaptiveDeinterlacer::Execute(VideoDevice* device, const PassFieldTable& fields,
                                            const FloatRect& rect, const FloatPoint* point,
                                            bool secondField) {

@@ -17,6 +17,7 @@ class MotionAdaptiveDeinterlacer : public ShaderPassBase {
   ~MotionAdaptiveDeinterlacer() override;
 
   void ReleaseResources(VideoDevice*) override;
+  bool CheckLayoutFlags(VideoDevice*) override;
   Result Execute(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
                  bool secondField) override;
   Result UpdateMotionMaps(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,

@@ -25,6 +25,8 @@ class ShaderDeinterlacePass : public DeinterlacePass {
  public:
   explicit ShaderDeinterlacePass(DeinterlaceShader shader) : shader_(shader) {}
 
+  static bool IsAvailable(const VideoDevice&, DeinterlaceShader);
+
   Result Render(VideoDevice*, const PassSurfaceSet&, const FloatRect&, FloatPoint,
                 bool secondField) override;
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "d3d11/device/device_creation.h"
+#include "d3d9/device/dx9_video_device.h"
 #include "platform/os_machine.h"
 #include "standin/dx11_host.h"
 
@@ -19,6 +20,15 @@ TEST_F(Dx11Device, EveryVariantIsCreatedAndLeavesNothing) {
     host.DestroyDevice();
     EXPECT_EQ(host.CountObjects(), 0u) << variant;
   }
+}
+
+TEST_F(Dx11Device, HasNoDirect3D9Functions) {
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  void* table[128] = {};
+  FillDx9DeviceFunctions(host.device, table);
+  for (const void* function : table) EXPECT_EQ(function, nullptr);
+  host.DestroyDevice();
 }
 
 TEST_F(Dx11Device, EachRefusedCallLeavesNothing) {

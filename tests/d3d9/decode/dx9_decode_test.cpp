@@ -318,6 +318,10 @@ TEST(Dx9Decoder, ExtensionsCheckTheirBlocks) {
   out = {status.data(), u32(status.size())};
   EXPECT_EQ(player.Extend(0x07, nullptr, &out), kHrOk);
   EXPECT_EQ(status[0], 5);
+  player.DestroyDecoder();
+  constexpr Guid kMpeg4 = MakeGuid("ED418A9F-010D-4EDA-9AE3-9A65358D8D2E");
+  ASSERT_EQ(player.CreateDecoder(kMpeg4, 64, 32), kHrOk);
+  EXPECT_EQ(player.Extend(0x07, nullptr, &out), kHrNotAvailable);
 
   decoding.host.shell->familyCaps->adtEnabled = false;
   std::vector<u32> request = output(0, 0, 0, 0);

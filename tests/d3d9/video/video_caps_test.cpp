@@ -271,6 +271,7 @@ TEST(VideoCaps, WrongQuestionsGetTheirErrors) {
   EXPECT_EQ(application.Ask(kCapsDecoderCount, nullptr, nullptr), kHrInvalidArgument);
   EXPECT_EQ(application.Ask(kCapsExtensions, nullptr, nullptr), kHrOk);
   EXPECT_EQ(QueryShellVideoCaps(application.host.shell, nullptr), kHrFail);
+  EXPECT_EQ(QueryShellVideoCaps(nullptr, nullptr), kHrInvalidCall);
 }
 
 TEST(VideoCaps, PrivateMarkerShowsTheServices) {

@@ -17,6 +17,7 @@ TEST(CreateEncodeFactory, RawInterfacesOfTheCapabilityManagerNeedDirect3D11) {
                         {1, true, true},
                         {2, false, false},
                         {100, false, false},
+                        {101, true, true},
                         {104, true, true},
                         {105, false, true},
                         {107, false, true},

@@ -60,6 +60,8 @@ const FetchCase kCases[] = {
      {0xF40A0201, 0xFA000000, kScalarWait, 0xEA022000, 0x80020100, kVectorWait, 0xBE802100}},
     {"FourFloatsForTwo", k130, {{1, 1}}, {{0, 3, 0}},
      {0xC00A0201, 0, kScalarWait, 0xEBD8A000, 0x80020100, kVectorWait, 0xBE801E00}},
+    {"HalfFloats", k130, {{1, 1}}, {{0, 15, 0}},
+     {0xC00A0201, 0, kScalarWait, 0xEBA8A000, 0x80020100, kVectorWait, 0xBE801E00}},
     {"ColourIsSwapped", k130, {{1, 3}}, {{0, 4, 0}},
      {0xC00A0201, 0, kScalarWait, 0xE851A000, 0x80020500, kVectorWait,
       0x7E020307, 0x7E040306, 0x7E060305, 0x7E080308, 0xBE801E00}},

@@ -25,6 +25,7 @@ class RecordingResources : public ResourceManager {
                                                                0, 0, SurfaceFormat::None);
       }
     }
+    resource->tiledLayoutAvailable = resource->IsNv12Family();
     resource->SetupPlanes(&device_);
     created.push_back(std::move(resource));
     return created.back().get();

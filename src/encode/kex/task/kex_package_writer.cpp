@@ -86,14 +86,13 @@ Result KexPackageWriter::Open(VideoDevice* device) {
   if (page != 0) sessionId_ = page;
   commands_ = device->GetAuxObject(engine);
   if (commands_ != nullptr) return kResultOk;
-  registry->Unregister(device, registration_, sessionId_, pageReference_);
+  registry->Unregister(device, registration_);
   return kResultFailed;
 }
 
 void KexPackageWriter::Close(VideoDevice* device) {
   if (commands_ == nullptr) return;
-  if (GetRegistry(device)->Unregister(device, registration_, sessionId_, pageReference_) !=
-      kResultOk) {
+  if (GetRegistry(device)->Unregister(device, registration_) != kResultOk) {
     ROZ_LOG(kLogKexEncode);
   }
   commands_ = nullptr;

@@ -48,6 +48,9 @@ void FieldWindowFilter::ReleaseResources(VideoDevice*) {
   width_ = height_ = pitch_ = runCount_ = 0;
 }
 
+// It always writes the output as a frame.
+bool FieldWindowFilter::CheckLayoutFlags(VideoDevice* device) { return UsesTiledNv12(*device); }
+
 void FieldWindowFilter::GatherViews(PassFieldTable* out, VideoResource* output,
                                     const StreamDesc& streams) {
   GatherFieldViews(out, output, streams, {2, 2}, singleSurface);

@@ -12,7 +12,7 @@ class FieldWindowFilter : public Deinterlacer {
   FieldWindowFilter();
 
   void ReleaseResources(VideoDevice*) override;
-  bool CheckLayoutFlags(VideoDevice*) override { return false; }
+  bool CheckLayoutFlags(VideoDevice*) override;
   void GatherViews(PassFieldTable*, VideoResource* output, const StreamDesc&) override;
   Result Execute(VideoDevice*, const PassFieldTable&, const FloatRect&, const FloatPoint*,
                  bool secondField) override;

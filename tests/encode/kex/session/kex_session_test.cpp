@@ -5,29 +5,14 @@
 #include "encode/kex/session/kex_full_session.h"
 #include "encode/kex/session/kex_stream_limits.h"
 #include "encode/kex/session/kex_svc_session.h"
-#include "standin/kex_firmware.h"
-#include "tests/encode/kex/task/kex_task_fixture.h"
+#include "tests/encode/kex/session/kex_session_fixture.h"
 
 namespace roz {
 namespace {
 
 using Ids = std::vector<u32>;
 
-struct KexSessionTest : KexDeviceTest {
-  KexSessionTest() : firmware(device.memory) {
-    writer->Close(&device);  // sessions have their own
-    for (EngineKind engine : {kEngineKex, kEngineKexSecond, kEngineKexDisplay, kEngineKexDual}) {
-      device.AddWriter(engine);
-      device.gpu.SetHandler(engine, std::ref(firmware));
-    }
-    EXPECT_EQ(device.engineParameters->Initialize(&device), kResultOk);
-    options->modeMask = kKexFull | kKexSvc | kKexDisplay;
-    options->numInstances = 1;
-    options->minOutputsFull = options->minOutputsDisplay = 3;
-    options->numFeedbackFull = options->numFeedbackDisplay = 8;
-    options->numTasksDisplay = 4;
-    options->reservedVmCacheDisabled = true;
-  }
+struct KexSessionTest : KexFirmwareTest {
   ~KexSessionTest() override { DestroyKexSession(&device, std::move(session)); }
 
   template <class Session, class Params>
@@ -56,16 +41,7 @@ struct KexSessionTest : KexDeviceTest {
     return ids;
   }
 
-  static constexpr KexStreamParams kStream = {.width = 640,
-                                              .height = 480,
-                                              .frameRateNum = 30,
-                                              .frameRateDen = 1,
-                                              .profile = 66,
-                                              .level = 30,
-                                              .preset = 5};
-  KexFirmware firmware;
   std::unique_ptr<KexH264SessionRoot> session;
-  VideoResource* input = CreateBuffer(ResourceFormat::NV12);
   u32 taskId = 0;
 };
 
