@@ -9,14 +9,17 @@
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
+#include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/bicubic_scaler.h"
 #include "vp/kernels/conversion_kernels.h"
 
 namespace roz {
 
-Yuy2InputConverter::Yuy2InputConverter() = default;
+Yuy2InputConverter::Yuy2InputConverter() : planePass_(kShaderOp104) {}
 
 Yuy2InputConverter::~Yuy2InputConverter() {
   if (!copies_.empty()) ROZ_LOG(kLogVideoProcess);
@@ -27,6 +30,7 @@ void Yuy2InputConverter::ReleaseResources(VideoDevice* device) {
   scaler_.reset();
   copies_.clear();
   replacedCount_ = 0;
+  planePass_.Release();
 }
 
 Result Yuy2InputConverter::CreateResources(VideoDevice* device, const VideoResource& like,
@@ -81,6 +85,25 @@ void Yuy2InputConverter::RestoreStreams(const StreamDesc& request) {
     request.streams[i]->surface = copies_[i].replaced;
   }
   replacedCount_ = 0;
+}
+
+Result Yuy2InputConverter::ConvertPlane(VideoDevice* device, SurfaceBase* from, SurfaceBase* to) {
+  using enum SurfaceFormat;
+  constexpr u32 kBlock = 32;  // pixels across and down for each group of threads
+  const u32 width = from->GetWidthInFormat(R8) / 2, height = from->height;
+  const u32 pitch = to->GetPitchInFormat(R32I);
+  Result result = planePass_.SetGroups(device, (width + kBlock - 1) / kBlock,
+                                       (height + kBlock - 1) / kBlock, 4, 16);
+  if (result == kResultOk) {
+    result = planePass_.SetConstants(device, {{0, from->GetPitchInFormat(RGBA32I)},
+                                              {16, pitch},
+                                              {20, pitch * to->height},
+                                              {24, width},
+                                              {28, height}});
+  }
+  if (result == kResultOk) result = planePass_.Run(device, {to, from});
+  if (result == kResultOk) device->GetAuxObject(kEngineMain)->FinishFrame(device);
+  return result;
 }
 
 }  // namespace roz

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "vp/enhance/common/work_surface.h"
+#include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
 
@@ -20,6 +20,9 @@ class Yuy2InputConverter : public RootObject {
   Result ConvertStreams(VideoDevice*, const StreamDesc&);
   void RestoreStreams(const StreamDesc&);
 
+  // One plane of YUY2 to the first one of an NV12 picture whose chroma follows its luma.
+  Result ConvertPlane(VideoDevice*, SurfaceBase* from, SurfaceBase* to);
+
  private:
   struct Copy {
     WorkSurface picture;
@@ -31,6 +34,7 @@ class Yuy2InputConverter : public RootObject {
   std::unique_ptr<BicubicScaler> scaler_;
   std::vector<Copy> copies_;  // by stream
   u32 replacedCount_ = 0;
+  ShaderPass planePass_;
 };
 
 }  // namespace roz
