@@ -52,7 +52,8 @@ TEST_F(RecycledBuffers, ABufferIsUsedAgainOnceTheGpuIsDone) {
 TEST_F(RecycledBuffers, AFullBufferIsExchanged) {
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   GetList().keepMapped = true;
-  GetList().usedBytes = GetList().current->width * GetList().current->height - 100;
+  GetList().usedBytes =
+      GetList().current->width * GetList().current->height - 1000;  // too little for some draws
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   EXPECT_EQ(GetList().usedBytes, 0u);
 }
