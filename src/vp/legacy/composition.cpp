@@ -164,9 +164,8 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   if (isForced && taps == 0) taps = 1;
   if (isFrom143 && taps <= 1) taps = taps == 0 ? 22 : 44;
 
-  const bool isVideo =
-      from->IsSemiPlanar() &&
-      (isToRgb8 || Is(to->format, {RGB2101010, R16G16B16A16F}) || to->IsSemiPlanar());
+  const bool isVideo = from->IsSemiPlanar() && (isToRgb8 || IsTenBitRgb(to->format) ||
+                                                to->format == R16G16B16A16F || to->IsSemiPlanar());
   const bool isSameRgb = isToRgb8 && from->format == to->format;
   if ((isVideo || isSameRgb) && (isForced || !HaveSameSize(toRect, fromRect))) {
     ScalingOperation* const scaling = taps != 0 ? GetScalingOperation(device) : nullptr;
@@ -200,10 +199,16 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
     return scaling->ScaleToRgb(device, to, from, toRect, fromRect, &matrix, 0, taps) == kResultOk;
   }
 
-  if (!Is(from->format, {R16G16B16A16F, RGB2101010}) || !Is(to->format, {P010, NV12})) return false;
+  const bool isWideRgb = IsTenBitRgb(from->format) || from->format == R16G16B16A16F;
+  if (!isWideRgb || !Is(to->format, {P010, NV12})) return false;
+  // What applications say nothing about has the colours of a desktop.
+  constexpr HdrColorDescription kBt709 = {.applies = true, .colorSpace = 1};
+  HdrConversion described = hdr;
+  if (!described.source.applies) described.source = kBt709;
+  if (!described.target.applies) described.target = kBt709;
   ScalingOperation* const scaling = GetScalingOperation(device);
-  return scaling != nullptr &&
-         scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, hdr) == kResultOk;
+  return scaling != nullptr && scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix,
+                                                        described) == kResultOk;
 }
 
 // --- Sub-streams
