@@ -117,6 +117,7 @@ class PcomComposer : public RootObject {
   u32 mainLayer_ = kNoLayer;
 
   // Of one frame; kept so that the next one allocates nothing.
+  std::vector<PcomStreamEntry> entries_;
   std::vector<VideoResource*> usedSurfaces_;
   std::vector<SampleDesc> samples_;
 

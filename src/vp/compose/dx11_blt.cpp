@@ -101,6 +101,7 @@ class Dx11Streams {
     return !composes_ || (variant_ == ComposeVariant::Passes && request_.streamCount == 1);
   }
   bool IsToneMapped(const StreamBltRecord&) const;
+  bool IsVideoLayer(const StreamBltRecord&, const StreamBltView&) const;
   Result PrepareStreamTarget(const StreamBltRecord&, StreamBltView*, VideoResource** target) const;
   StreamDesc Describe(const StreamBltRecord&, const StreamBltView&) const;
 
@@ -125,6 +126,11 @@ bool Dx11Streams::IsToneMapped(const StreamBltRecord& stream) const {
   if (variant_ != ComposeVariant::Kernels || stream.hdr == nullptr) return false;
   const f32 output = request_.outputHdr != nullptr ? request_.outputHdr->maxLuminance : 0;
   return stream.hdr->maxLuminance - output > kTolerance;
+}
+
+// Composing converts it to RGB. What is tone-mapped has the output's format by then.
+bool Dx11Streams::IsVideoLayer(const StreamBltRecord& stream, const StreamBltView& view) const {
+  return IsYuv(*view.input.surface) && (!IsToneMapped(stream) || request_.target->IsSemiPlanar());
 }
 
 Result Dx11Streams::PrepareStreamTarget(const StreamBltRecord& stream, StreamBltView* view,
@@ -193,11 +199,12 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
 
   u16 background[4];
   GetBackground(request_, background);
-  // Composing adjusts the colours, together with the conversion.
+  // Composing adjusts the colours of videos, together with the conversion.
+  const bool isAdjustedLater = composes_ && IsVideoLayer(stream, view);
   const f32 procAmp[] = {stream.brightness, stream.contrast, stream.hue, stream.saturation};
-  StreamDesc desc = StreamDesc::CreateFull(background, target, 0, 0, stream.interlaceMode,
-                                           {list, samples_.size()}, future, stream.isBottomField,
-                                           sample.format, composes_ ? kNoAdjustment : procAmp);
+  StreamDesc desc = StreamDesc::CreateFull(
+      background, target, 0, 0, stream.interlaceMode, {list, samples_.size()}, future,
+      stream.isBottomField, sample.format, isAdjustedLater ? kNoAdjustment : procAmp);
   desc.discontinuityMark = stream.isProgressiveRequest;
   desc.repeatMark = stream.repeatsFrame;
   desc.cadencePhase = stream.cadencePhase + 1;
@@ -236,9 +243,7 @@ Result Dx11Streams::Process(StreamBltRecord& stream, StreamBltView* view) {
 VideoResource* Dx11Streams::DescribeLayer(const StreamBltRecord& stream, const StreamBltView& view,
                                           bool isProcessed, PcomStreamEntry* entry) const {
   VideoResource* const surface = isProcessed ? view.intermediate : view.input.surface;
-  const bool isMapped = IsToneMapped(stream);
-  const bool isVideo = IsYuv(*view.input.surface) && (!isMapped || surface->IsSemiPlanar());
-  entry->kind = isVideo ? kPcomMainVideo : kPcomRgb;
+  entry->kind = IsVideoLayer(stream, view) ? kPcomMainVideo : kPcomRgb;
   entry->surface = 1;
   entry->destination = TruncateRect(stream.destinationRect);
   entry->source =
