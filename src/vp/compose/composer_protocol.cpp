@@ -289,7 +289,8 @@ void PcomComposer::Close(VideoDevice* device) {
   outputFormat_ = ResourceFormat::XRGB8888;
   outputRotation_ = 0;
   target_ = nullptr;
-  isFullScreen_ = isFullScreenSuppressed_ = false;
+  isFullScreen_ = false;
+  isFullScreenSuppressed_ = true;
   hasFlipData_ = false;
   mainFrameRate_ = 0;
   hasFrameRateChanged_ = false;
