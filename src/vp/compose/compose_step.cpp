@@ -131,9 +131,7 @@ std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion> regions,
   for (const PcomRegion& region : regions) {
     const RegionLayer& layer = region.layers[0];
     writer.BeginRegion(region);
-    const PcomBltRequest& request = writer.Get(layer);
-    const bool isSolid = writer.IsFill(layer) && request.HidesLayersBelow();
-    if (layer.layer == 0 || request.isOpaque || isSolid) {
+    if (layer.layer == 0 || writer.Get(layer).HidesLayersBelow()) {
       writer.AddStack(region.layers, writer.FindPass(region.layers), true);
     } else {
       writer.AddOverOutput(layer);

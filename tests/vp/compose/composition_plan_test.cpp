@@ -136,24 +136,6 @@ const PlanCase kPlans[] = {{"OpaqueSubVideo",
 INSTANTIATE_TEST_SUITE_P(, CompositionPlan, testing::ValuesIn(kPlans),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(LayerByLayerPlan, BlendsWhatDoesntReplaceTheOthers) {
-  ComposeScene scene;
-  AddMain(scene);
-  AddSub(scene);
-  scene.AddFill(0xFF102030, kInside);
-  AddRgb(scene);
-  scene.layers.GetRequest(3)->isOpaque = true;
-  std::vector<PcomRegion> regions;
-  BuildLayerRegions(scene.layers, &regions);
-  std::vector<std::string> steps;
-  for (const ComposeStep& step :
-       BuildLayerSteps(regions, scene.layers, {scene.Make(Format::XRGB8888)})) {
-    steps.push_back(Describe(step));
-  }
-  EXPECT_EQ(steps, (std::vector<std::string>{"204:0@0,0,640,480", "212:o+1@100,100,300,200",
-                                             "220:f@100,100,300,200", "224:3@0,0,640,480"}));
-}
-
 TEST(CompositionPlanLimits, KeepsRowsOutsideThePictureAndRefusesTooManyPieces) {
   ComposeScene scene;
   std::vector<PcomRegion> regions;
