@@ -226,12 +226,12 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
 
   u16 background[4];
   GetBackground(request_, background);
-  // Composing adjusts the colours, together with its conversion from YUV.
-  const bool isAdjusted = !composes_ || (IsYuv(input) && !IsYuv(to));
+  // Composing adjusts the colours of videos, together with the conversion.
+  const bool isAdjustedLater = composes_ && IsYuv(to);
   const f32 procAmp[] = {stream.brightness, stream.contrast, stream.hue, stream.saturation};
-  StreamDesc desc = StreamDesc::CreateFull(background, target, 0, 0, stream.interlaceMode,
-                                           {list, samples_.size()}, future, stream.isBottomField,
-                                           sample.format, isAdjusted ? procAmp : kNoAdjustment);
+  StreamDesc desc = StreamDesc::CreateFull(
+      background, target, 0, 0, stream.interlaceMode, {list, samples_.size()}, future,
+      stream.isBottomField, sample.format, isAdjustedLater ? kNoAdjustment : procAmp);
   desc.discontinuityMark = stream.isProgressiveRequest;
   desc.repeatMark = stream.repeatsFrame;
   desc.cadencePhase = stream.cadencePhase + 1;
