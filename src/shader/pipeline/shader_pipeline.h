@@ -6,6 +6,7 @@
 #include "core/forward.h"
 #include "core/resource/video_resource.h"
 #include "core/root_object.h"
+#include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
@@ -14,6 +15,16 @@ inline SurfaceBase* PlaneOf(VideoResource* resource, PlaneSetKind kind, u32 inde
   const SurfacePlanes* const view = resource != nullptr ? resource->GetPlaneSet(kind) : nullptr;
   return view != nullptr && index < view->Count() ? view->GetPlane(index) : nullptr;
 }
+
+// A plane measured in elements of a format; zeros if there is none.
+struct PlaneSize {
+  PlaneSize(const SurfaceBase* plane, SurfaceFormat format)
+      : width(plane != nullptr ? plane->GetWidthInFormat(format) : 0),
+        height(plane != nullptr ? plane->height : 0),
+        pitch(plane != nullptr ? plane->GetPitchInFormat(format) : 0) {}
+
+  u32 width, height, pitch;
+};
 
 // A numbered operation with what its caller gave. Whoever runs it has checked that there are as
 // many surfaces and parameters as it reads.

@@ -1,21 +1,18 @@
 #pragma once
 
-#include "core/first_form.h"
 #include "core/float_rect.h"
-#include "core/forward.h"
-#include "core/root_object.h"
+#include "vp/legacy/color/coefficient_work_item.h"
 
 namespace roz {
 
-// Changes colours by a table.
-class ChromaLutFilter : public RootObject {
+// Changes the colours of NV12 by a table over all chroma pairs: more vivid, skin more natural,
+// white more blue.
+class ChromaLutFilter : public CoefficientWorkItem {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
+  // A part of `from` to a point of the output, with the luma of another picture. Writes nothing
+  // when nothing is wanted.
   Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, VideoResource* luma,
-                 const FloatRect&, FloatPoint) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+                 const FloatRect&, FloatPoint);
 };
 
 }  // namespace roz

@@ -238,8 +238,13 @@ Result K100VideoProcess::RunStages(Chain& chain) {
     previous = current;
     current = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
   }
+  // Colours change in place; a picture that goes elsewhere does so afterwards.
+  const bool movesColors =
+      changesColors && !isAdaptive && chain.point != FloatPoint{rect.left, rect.top};
   VideoResource* colored = source;
-  if (changesColors) colored = isAdaptive ? EnsureWorkSurface(frame, kAdaptive, *source) : to;
+  if (changesColors) {
+    colored = isAdaptive || movesColors ? EnsureWorkSurface(frame, kAdaptive, *source) : to;
+  }
   if (current == nullptr || previous == nullptr || colored == nullptr) return kResultFailed;
   VideoResource* const first = !decision_.denoises ? source : changesColors ? colored : luma;
 
@@ -250,6 +255,9 @@ Result K100VideoProcess::RunStages(Chain& chain) {
                              decision_.removesMosquitoNoise, decision_.removesFalseContours);
   }
   if (result == kResultOk && changesColors) result = RunColors(chain, colored, luma);
+  for (u32 plane = 0; plane < 2 && result == kResultOk && movesColors; ++plane) {
+    result = CopyPlane(chain, plane, placed, {colored, rect});
+  }
   if (result == kResultOk && isAdaptive) {
     if (!removesNoise) previous = current;
     result = adaptivity_->Render(device, previous, to, first, colored, rect, chain.point);

@@ -8,12 +8,12 @@
 #include "capability/manager/cap_manager.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "core/first_form.h"
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
+#include "vp/legacy/color/color_switches.h"
 #include "vp/legacy/stabilisation/stabilization_params.h"
 
 namespace roz {
@@ -97,19 +97,17 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   decision.removesMosquitoNoise = adaptiveMosquito;
   decision.removesFalseContours = falseContours;
 
-  const bool colors = Ask(kTweakVibrance, Query(FeatureId::ColorVibrance, 1)) ||
-                      Ask(kTweakFleshTone, Query(FeatureId::FleshtoneEnhancement, 1)) ||
-                      Ask(kTweakBlueStretch, Query(FeatureId::BlueStretch, 1));
-  const bool stretches = Ask(kTweakColorStretch, Query(FeatureId::ColorStretch, 1));
+  const ColorSwitches colors(device_);
   const bool isModern = Ask(kTweakModernColor, core_.IsModernPlatform());
-  decision.usesColorTable = colors && !isModern;
-  decision.changesColors = (colors || stretches) && isModern;
+  decision.usesColorTable =
+      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern;
+  decision.changesColors = colors.HasAny() && isModern;
   return decision;
 }
 
 void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* decision) {
   const auto keep = [&](bool& isOn, EnhanceStage stage) {
-    isOn = isOn && IsStageAvailable(device, stage);
+    isOn = isOn && HasEnhancePrograms(device, stage);
   };
   keep(decision->denoises, EnhanceStage::TemporalDenoise);
   keep(decision->changesColors, EnhanceStage::Color);
@@ -135,16 +133,6 @@ bool FilterDecision::HasStage() const {
 
 bool FilterDecision::HasAny() const {
   return HasStage() || raisesContrast || appliesGamma || stabilises || frameRateVersion != 0;
-}
-
-// Most filters are not there yet.
-bool IsStageAvailable(const VideoDevice& device, EnhanceStage stage) {
-  ROZ_FIRST_FORM();
-  constexpr EnhanceStage kBuilt[] = {
-      EnhanceStage::Contrast,          EnhanceStage::StaticGamma, EnhanceStage::Detail,
-      EnhanceStage::MosquitoNoise,     EnhanceStage::CameraShake, EnhanceStage::HolisticAdaptivity,
-      EnhanceStage::HistogramContrast, EnhanceStage::FrameRateV1, EnhanceStage::FrameRateV2};
-  return std::ranges::find(kBuilt, stage) != std::end(kBuilt) && HasEnhancePrograms(device, stage);
 }
 
 bool HasFrameRecord(const VideoResource& picture) {
@@ -177,7 +165,7 @@ u32 SelectFrcMode(VideoDevice* device, const StreamDesc& request) {
   if (manager == nullptr) return 0;
   const u32 granted = manager->QueryCurrentFeature(FeatureId::FrameRateConv);
   const auto isWanted = [&](const char* name, u32 bit, EnhanceStage stage) {
-    return Tune(*device, name, (granted & bit) != 0) && IsStageAvailable(*device, stage);
+    return Tune(*device, name, (granted & bit) != 0) && HasEnhancePrograms(*device, stage);
   };
   const bool isForced = Tune(*device, ROZ_TWEAK("ForceFrameRateV1"), false) ||
                         Tune(*device, ROZ_TWEAK("ForceFrameRateV2"), false);

@@ -5,7 +5,6 @@
 
 namespace roz {
 
-enum class EnhanceStage : u8;
 struct StabilizationParams;
 
 // What the chain of filters does with a frame.
@@ -32,9 +31,6 @@ u32 SelectFrcMode(VideoDevice*, const StreamDesc&);  // 0, 1 or 2
 
 // For the next frame, with the user's settings. What was measured must be measured again.
 void ResetPassState(VideoDevice*, StabilizationParams*);
-
-// Off where the GPU lacks the programs: a stage that fails would fail the frame.
-bool IsStageAvailable(const VideoDevice&, EnhanceStage);
 
 // Whether the picture came out of a processor before.
 bool HasFrameRecord(const VideoResource&);

@@ -43,7 +43,7 @@ bool K100VideoProcess::DecideEnhancement(Frame& frame) {
     const u32 width = TruncateTo<u32>(frame.main->source.right - frame.main->source.left);
     const bool fitsDetail = !decision_.sharpens || width % 4 == 0;
     sharpensEnlarged_ = Tune(*device, ROZ_TWEAK("SharpenEnlarged"), isGranted) && fitsDetail &&
-                        !isSuspended && IsStageAvailable(*device, EnhanceStage::MultiScaleDetail);
+                        !isSuspended && HasEnhancePrograms(*device, EnhanceStage::MultiScaleDetail);
   }
   decision_ = DecideFilterChain(device, frame.request, AllowsStaticGamma(device), isSuspended);
   if (denoise_ != nullptr) denoise_->UpdateEnable(device);

@@ -22,16 +22,6 @@ using Planes = std::initializer_list<SurfaceBase*>;
 constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
-// Of a plane in elements of a format; zeros for one that isn't there, which the pass then refuses.
-struct PlaneSize {
-  PlaneSize(const SurfaceBase* plane, SurfaceFormat format)
-      : width(plane != nullptr ? plane->GetWidthInFormat(format) : 0),
-        height(plane != nullptr ? plane->height : 0),
-        pitch(plane != nullptr ? plane->GetPitchInFormat(format) : 0) {}
-
-  u32 width, height, pitch;
-};
-
 struct Groups {
   u32 across, down = 1, dimensions = 2;
 };

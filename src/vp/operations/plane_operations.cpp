@@ -1,4 +1,5 @@
 #include "gpu/surfaces/surface_base.h"
+#include "shader/pipeline/pass_constants.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/operations/operation_row.h"
 #include "vp/passes/plane_shaders.h"
@@ -6,21 +7,6 @@
 // Passes on whole planes. The first surface is the output.
 namespace roz {
 namespace {
-
-Result WriteGrid(VideoDevice* device, ConstantBlock* block, u32 width, u32 height, u32 groupWidth,
-                 u32 groupHeight) {
-  const ConstantWord words[] = {{0, width},
-                                {4, height},
-                                {8, 1u},
-                                {12, 2u},
-                                {16, groupWidth},
-                                {20, groupHeight},
-                                {24, 1u},
-                                {32, width / groupWidth},
-                                {36, height / groupHeight},
-                                {40, 1u}};
-  return block->Write(device, words);
-}
 
 // Luma, then chroma: into planes of their own, or both into packed pixels.
 Result ConvertPlanes(const PipelineCall& call) {
@@ -31,15 +17,19 @@ Result ConvertPlanes(const PipelineCall& call) {
   SurfaceBase* const toLuma = call.GetPlane(0);
   SurfaceBase* const toChroma =
       isPacked && call.GetPlane(0, 1) == nullptr ? toLuma : call.GetPlane(0, 1);
-  ConstantBlock grid;
-  Result result = WriteGrid(call.device, &grid, from.width, from.height, 16, 4);
+  PassConstantBlocks grid(call.device);
+  Result result = grid.Add();
+  if (result == kResultOk) {
+    result = WriteDispatchHeader(call.device, grid.blocks[0], from.width, from.height);
+  }
+  SurfaceBase* const threads = PlaneOf(grid.blocks[0], kFrame, 0);
   if (result == kResultOk) {
     result = RunPlaneShader(call.device, isPacked ? kPackedLuma : kPlanes, toLuma,
-                            isPacked ? RGBA8 : R8, call.GetPlane(1), R8, grid.GetPlane());
+                            isPacked ? RGBA8 : R8, call.GetPlane(1), R8, threads);
   }
   if (result == kResultOk) {
     result = RunPlaneShader(call.device, isPacked ? kPackedChroma : kPlanes, toChroma,
-                            isPacked ? RGBA8 : RG8, call.GetPlane(1, 1), RG8, grid.GetPlane());
+                            isPacked ? RGBA8 : RG8, call.GetPlane(1, 1), RG8, threads);
   }
   return result;
 }
@@ -69,8 +59,13 @@ Result FilterLuma(const PipelineCall& call) {
                                 {240, call.GetWord(0)},
                                 {244, 2u},
                                 {248, 1u}};
-  ConstantBlock threads, constants;
-  Result result = WriteGrid(call.device, &threads, width, kRows, kGroupWidth, kGroupHeight);
+  PassConstantBlocks grid(call.device);
+  ConstantBlock constants;
+  Result result = grid.Add();
+  if (result == kResultOk) {
+    result = WriteDispatchHeader(call.device, grid.blocks[0], width, kRows,
+                                 {.groupWidth = kGroupWidth, .groupHeight = kGroupHeight});
+  }
   if (result == kResultOk) result = constants.Write(call.device, words);
   if (result != kResultOk) return result;
   return RunDualPlaneShader(call.device, call.operation,
@@ -81,7 +76,7 @@ Result FilterLuma(const PipelineCall& call) {
                              .curve = call.GetPlane(3),
                              .previousHistogram = call.GetPlane(5),
                              .histogram = call.GetPlane(4),
-                             .threads = threads.GetPlane(),
+                             .threads = PlaneOf(grid.blocks[0], kFrame, 0),
                              .constants = constants.GetPlane()});
 }
 

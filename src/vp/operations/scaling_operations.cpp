@@ -7,6 +7,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
 #include "shader/operations/scaling_filter_weights.h"
+#include "shader/pipeline/point_sampling.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/operation_row.h"
@@ -114,6 +115,7 @@ Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix&
   SurfaceBase *const to = call.GetPlane(0), *const luma = call.GetPlane(1),
                      *const chroma = call.GetPlane(1, 1);
   if ((weights != 1 && weights != 2) || to == nullptr || chroma == nullptr) return kResultFailed;
+  const PointSampling pointSampling(call.device);  // the weights are the filter
   return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
                         [&](SurfaceBase* texture, const OperationRects& rects) {
                           return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format,

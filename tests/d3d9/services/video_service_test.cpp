@@ -55,14 +55,17 @@ TEST_F(VideoServices, FeatureStatesComeInTheRequest) {
 
 TEST_F(VideoServices, OperationsGetTheSurfacesOfTheirSamples) {
   ASSERT_EQ(Create(kVideoOperationGuid), kHrOk);
-  u32 parameters[1] = {};
+  u32 phase[] = {1};
   DxvaVideoSample samples[2] = {};
-  samples[0].hostResource = host.CreateResource(MakeFourCc("NV12"), 64, 32, 0);
-  EXPECT_EQ(Blt(29, parameters), kHrOk) << "no samples";
-  EXPECT_EQ(Blt(29, parameters, samples, 1), kHrOk);
-  EXPECT_EQ(Blt(29, parameters, samples, 2), kHrOutOfMemory) << "an unknown surface";
-  EXPECT_EQ(Blt(29, parameters, nullptr, 1), kHrOutOfMemory);
-  EXPECT_EQ(Blt(29, parameters, samples, 0xFFFFFFFF), kHrOutOfMemory);
+  for (DxvaVideoSample& sample : samples) {
+    EXPECT_EQ(Blt(29, phase, samples, 2), kHrOutOfMemory) << "an unknown surface";
+    sample.hostResource = host.CreateResource(MakeFourCc("NV12"), 640, 480, 0);
+  }
+  EXPECT_EQ(Blt(29, phase, samples, 2), kHrOk);
+  EXPECT_EQ(Blt(29, phase, samples, 1), kHrOutOfMemory);
+  EXPECT_EQ(Blt(29, phase), kHrOutOfMemory) << "no samples";
+  EXPECT_EQ(Blt(29, phase, nullptr, 1), kHrOutOfMemory);
+  EXPECT_EQ(Blt(29, phase, samples, 0xFFFFFFFF), kHrOutOfMemory);
 }
 
 // --- Compute

@@ -25,7 +25,13 @@ struct GrantedFeatures {
     f32 GetDenoiseStrength() const override { return denoise; }
     f32 GetDetailStrength() const override { return detail; }
     f32 GetLrtcCoefficient() const override { return mixPercent; }
-    f32 denoise = 0, detail = 0, mixPercent = 0;
+    f32 GetColorVibranceStrength() const override { return vibrance; }
+    f32 GetFleshtoneStrength() const override { return fleshTone; }
+    f32 GetMosquitoNoiseStrength() const override { return mosquitoNoise; }
+    f32 GetSuperResolutionDetailStrength() const override { return scaledDetail; }
+    f32 GetChromaCorrectorStrength() const override { return chroma; }
+    f32 denoise = 0, detail = 0, mixPercent = 0, vibrance = 0, fleshTone = 0;
+    f32 mosquitoNoise = 0, scaledDetail = 0, chroma = 0;
   };
   Choices* choices;
 

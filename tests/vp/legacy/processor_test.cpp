@@ -25,6 +25,13 @@ class NotingBlitter : public SurfaceBlitter {
     Note(GetName(to) + GetText(*toRect) + "<" + GetName(from) + GetText(*fromRect));
     return failing != 0 && --failing == 0 ? kResultBusy : kResultOk;
   }
+  Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                            const FloatRect* toRect, const FloatRect* fromRect,
+                            const BlitParams&) override {
+    Note(GetName(to->GetResource()) + " plane" + GetText(*toRect) + "<" +
+         GetName(from->GetResource()) + GetText(*fromRect));
+    return kResultOk;
+  }
   Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
                      const FloatRect&, const BlitParams&) override {
     return kResultFailed;
@@ -174,6 +181,20 @@ TEST_F(Processor, RaisesContrastOnceAndOnlyWhileItMay) {
   scene.log.clear();
   EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
   EXPECT_EQ(scene.TakeLog(), "V 0,0,64,32<T 0,0,64,32");
+}
+
+TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
+  features.Grant(FeatureId::ColorVibrance, 1);
+  const std::string inPlace = Blt(NV12, NV12, {0, 0, 64, 32});
+  EXPECT_EQ(result, kResultOk);
+  EXPECT_TRUE(inPlace.ends_with("~t ~T")) << inPlace;
+
+  sample.source = {0, 8, 64, 24};
+  sample.destination = {0, 0, 64, 16};
+  EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+  const std::string moved = scene.TakeLog();
+  EXPECT_TRUE(moved.ends_with("T plane 0,0,64,16<? 0,8,64,24 | T plane 0,0,32,8<? 0,4,32,12"))
+      << moved;
 }
 
 struct ProcessorWithDeTiling : Processor {

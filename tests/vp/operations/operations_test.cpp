@@ -9,7 +9,9 @@
 #include "core/device/device_shell.h"
 #include "core/video/color_conversion.h"
 #include "shader/engine/shader_engine.h"
+#include "standin/draw_scene.h"
 #include "tests/vp/kernels/pictures.h"
+#include "tests/vp/operations/written_blocks.h"
 #include "vp/compose/protocol.h"
 #include "vp/operations/operation_handler.h"
 #include "vp/operations/scaling_operations.h"
@@ -47,39 +49,6 @@ class Operations : public Pictures {
   }
 
   std::unique_ptr<VpOperationHandler> handler;
-};
-
-// What stood in the blocks of constants when they went.
-class WrittenBlocks : public ResourceManager {
- public:
-  static WrittenBlocks& Watch(FakeVideoDevice& device) {
-    auto manager = std::make_unique<WrittenBlocks>();
-    WrittenBlocks& blocks = *manager;
-    blocks.device_ = &device;
-    blocks.others_ = std::move(device.resourceManager);
-    device.resourceManager = std::move(manager);
-    return blocks;
-  }
-
-  Result CreateResource(VideoDevice* device, VideoResource** out, u32 width, u32 height,
-                        ResourceFormat format, const ResourceCreateDesc& desc,
-                        const BufferPlacement* placement) override {
-    return others_->CreateResource(device, out, width, height, format, desc, placement);
-  }
-  void DestroyResource(VideoDevice* device, VideoResource* resource) override {
-    constexpr u32 kWords = 1024;
-    if (resource->width == kWords && resource->height == 1) {
-      const auto* const words = reinterpret_cast<const u32*>(device_->GetPixels(resource));
-      all.emplace_back(words, words + kWords);
-    }
-    others_->DestroyResource(device, resource);
-  }
-
-  std::vector<Words> all;
-
- private:
-  FakeVideoDevice* device_ = nullptr;
-  std::unique_ptr<ResourceManager> others_;
 };
 
 TEST(Operations, RunWithWhatTheirRowsAskFor) {
@@ -153,7 +122,7 @@ TEST(Operations, FallThroughToWhatTheFamilyHas) {
               {GpuVariant::k130a, 189, Format::NV12, Format::NV12, 1, kResultOk},
               {GpuVariant::k130a, 201, Format::XRGB8888, Format::P010, 1, kResultFailed},
               {GpuVariant::k130c, 117, Format::NV12, Format::NV12, 1, kResultFailed},
-              {GpuVariant::k142a, 51, Format::YUY2, Format::NV12, 1, kResultFailed},
+              {GpuVariant::k142a, 51, Format::YUY2, Format::NV12, 1, kResultOk},
               {GpuVariant::k143b, 51, Format::YUY2, Format::NV12, 1, kResultOk},
               {GpuVariant::k143b, 51, Format::YUY2, Format::NV12, 0, kResultFailed},
               {GpuVariant::k130c, 400, Format::NV12, Format::NV12, 1, kResultFailed}};
@@ -244,6 +213,36 @@ TEST(Operations, ComposeLayers) {
   words[1] = 1;
   words.pop_back();
   EXPECT_EQ(operations.Perform(204, {to, video}, words), kResultFailed) << "half an entry";
+}
+
+// Chroma that notes whether the device lets samplers filter it.
+struct FilteredPlane : RecordingSurface {
+  using RecordingSurface::RecordingSurface;
+  Result BindTexture(VideoDevice* device, u32 slot, const TextureView& view) override {
+    constexpr u32 kNoFilter = 2;
+    isFiltered = (device->bltProfilingOptions.profiling & kNoFilter) == 0;
+    return RecordingSurface::BindTexture(device, slot, view);
+  }
+
+  bool isFiltered = true;
+};
+
+TEST(Operations, LeaveTheFilterToTheWeights) {
+  Operations operations(GpuVariant::k130c);
+  VideoDevice* const device = &operations.device;
+  std::string log;
+  auto plane = std::make_unique<FilteredPlane>(log, 'C', 32, 16, SurfaceFormat::RG8);
+  const FilteredPlane& chroma = *plane;
+  VideoResource* const video = operations.Make(Format::NV12);
+  video->GetPlaneSet(kFrame)->planes[1] = std::move(plane);
+  VideoResource* const surfaces[] = {operations.Make(Format::XRGB8888), video, video};
+  Words words = {0, Float(32), 0, Float(64), 0, 0, Float(32), 0, Float(64)};
+  words.resize(20);
+  words[19] = Float(1);
+  const ColorConversionMatrix matrix(device, kMatrixFromBt709, nullptr, false, false);
+  EXPECT_EQ(BuildPassChainDual({device, 0, surfaces, words.data(), 80}, matrix), kResultOk);
+  EXPECT_FALSE(chroma.isFiltered);
+  EXPECT_EQ(device->bltProfilingOptions.profiling, 0u);
 }
 
 TEST(Operations, ScaleWithWeightsOutOfATexture) {

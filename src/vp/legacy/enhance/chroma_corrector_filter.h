@@ -1,20 +1,22 @@
 #pragma once
 
-#include "core/first_form.h"
 #include "core/float_rect.h"
-#include "core/forward.h"
-#include "core/root_object.h"
+#include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
 
 // Moves chroma back to the edges of luma.
 class ChromaCorrectorFilter : public RootObject {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
-  Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+  ChromaCorrectorFilter();
+
+  void ReleaseResources(VideoDevice*) { pass_.Release(); }
+
+  // Writes chroma only.
+  Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&);
+
+ private:
+  ShaderPass pass_;
 };
 
 }  // namespace roz

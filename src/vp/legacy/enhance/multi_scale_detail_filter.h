@@ -1,20 +1,44 @@
 #pragma once
 
-#include "core/first_form.h"
-#include "core/float_rect.h"
-#include "core/forward.h"
-#include "core/root_object.h"
+#include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
 
-// Sharpens an enlarged picture in place.
+// Sharpens an enlarged picture in NV12 in place. Up to three levels look for ever coarser details;
+// a last pass adds what they found.
 class MultiScaleDetailFilter : public RootObject {
  public:
-  void ReleaseResources(VideoDevice*) { ROZ_FIRST_FORM(); }
-  Result Run(VideoDevice*, VideoResource* picture, f32 scale, u32 range) {
-    ROZ_FIRST_FORM();
-    return kResultFailed;
-  }
+  MultiScaleDetailFilter();
+
+  void ReleaseResources(VideoDevice*);
+
+  // `scale`: how much larger the picture is than its source. `range`: that of its luma, as hosts
+  // number them.
+  Result Run(VideoDevice*, VideoResource* picture, f32 scale, u32 range);
+
+ private:
+  static constexpr u32 kLevels = 3;
+
+  struct Buffers {
+    WorkSurface words, bytes[2];  // of one level, for the next one
+  };
+
+  Result CreateResources(VideoDevice*, const VideoResource& picture);
+  Result RunLevel(VideoDevice*, SurfaceBase* luma, u32 level);
+  Result RenderResult(VideoDevice*, SurfaceBase* to, u32 range);
+  Result Compare(VideoDevice*, VideoResource* picture, u32 range);
+
+  i32 levelCount_ = kLevels;
+  struct Constants {
+    f32 strength, factor, limit;
+  } constants_[kLevels] = {};
+  i32 comparison_ = 0;  // 0: none; else how the result is shown beside the picture
+
+  ShaderPass levelPasses_[kLevels], lastPass_;
+  u32 capacity_ = 0;  // samples
+  WorkSurface output_;
+  Buffers buffers_[kLevels - 1];
+  WorkSurface comparedPicture_;
 };
 
 }  // namespace roz

@@ -51,6 +51,16 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
                                             SurfacePlanes* video, SurfacePlanes* substream,
                                             const SubstreamBlendRects& rects, u32 background,
                                             const ColorConversionMatrix& matrix) {
+  if (device == nullptr) return kResultFailed;
+  const FilterProfileScope scope(device, 31);
+  return Render(device, to, video, substream, rects, background, matrix,
+                GetConversionGamma(device));
+}
+
+Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes* to,
+                                             SurfacePlanes* video, SurfacePlanes* substream,
+                                             const SubstreamBlendRects& rects, u32 background,
+                                             const ColorConversionMatrix& matrix, f32 exponent) {
   constexpr u32 kBorder = 6;
   constexpr u8 kZero = kChannelZero;
   if (device == nullptr || to == nullptr || video == nullptr || substream == nullptr) {
@@ -63,7 +73,6 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
   for (const SurfaceBase* const plane : {target, luma, chroma, overlay}) {
     if (plane == nullptr) return kResultFailed;
   }
-  const FilterProfileScope scope(device, 31);
 
   const FloatRect& from = rects.videoFrom;
   const Extent lumaPart(*luma, from.right, from.bottom);
@@ -92,35 +101,34 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
       getCorner(5, videoPart.left, videoPart.bottom, part.left, part.bottom)};
 
   const auto rows = MatrixRows(matrix, 0);
-  const f32 gamma = GetConversionGamma(device);
-  return RunShaderDraw(device,
-                       {.operation = 46,
-                        .usageBits = {gamma != 1 ? 25 : -1, -1},
-                        .textures = TextureInputs{{luma,
-                                                   {.channels = {0, kZero, kZero, kZero},
-                                                    .addressMode = kBorder,
-                                                    .filter = kFilterLinear,
-                                                    .border = lumaBorder,
-                                                    .width = lumaPart.width,
-                                                    .height = lumaPart.height}},
-                                                  {chroma,
-                                                   {.channels = {0, 1, kZero, kZero},
-                                                    .addressMode = kBorder,
-                                                    .filter = kFilterLinear,
-                                                    .border = chromaBorder,
-                                                    .width = chromaPart.width,
-                                                    .height = chromaPart.height}},
-                                                  {overlay,
-                                                   {.channels = {2, 1, 0, 3},
-                                                    .addressMode = kBorder,
-                                                    .border = overlayBorder,
-                                                    .width = overlayPart.width,
-                                                    .height = overlayPart.height}}},
-                        .pixelConstants = Registers{rows[0], rows[1], rows[2], Register(3, gamma)},
-                        .targets = ColorTargets{{target, target->format, kNumberUnorm, 1}},
-                        .positionRect = area,
-                        .vertexEntries = vertices,
-                        .replacesQuad = true});
+  return RunShaderDraw(
+      device, {.operation = 46,
+               .usageBits = {exponent != 1 ? 25 : -1, -1},
+               .textures = TextureInputs{{luma,
+                                          {.channels = {0, kZero, kZero, kZero},
+                                           .addressMode = kBorder,
+                                           .filter = kFilterLinear,
+                                           .border = lumaBorder,
+                                           .width = lumaPart.width,
+                                           .height = lumaPart.height}},
+                                         {chroma,
+                                          {.channels = {0, 1, kZero, kZero},
+                                           .addressMode = kBorder,
+                                           .filter = kFilterLinear,
+                                           .border = chromaBorder,
+                                           .width = chromaPart.width,
+                                           .height = chromaPart.height}},
+                                         {overlay,
+                                          {.channels = {2, 1, 0, 3},
+                                           .addressMode = kBorder,
+                                           .border = overlayBorder,
+                                           .width = overlayPart.width,
+                                           .height = overlayPart.height}}},
+               .pixelConstants = Registers{rows[0], rows[1], rows[2], Register(3, exponent)},
+               .targets = ColorTargets{{target, target->format, kNumberUnorm, 1}},
+               .positionRect = area,
+               .vertexEntries = vertices,
+               .replacesQuad = true});
 }
 
 }  // namespace roz

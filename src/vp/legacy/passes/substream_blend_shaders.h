@@ -14,6 +14,11 @@ class SubstreamBlendCscShaderFilter : public SubstreamBlendCscPass {
  public:
   Result Blend(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video, SurfacePlanes* substream,
                const SubstreamBlendRects&, u32 background, const ColorConversionMatrix&) override;
+
+  // The same with an exponent of the caller's in place of the user's.
+  static Result Render(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video,
+                       SurfacePlanes* substream, const SubstreamBlendRects&, u32 background,
+                       const ColorConversionMatrix&, f32 exponent);
 };
 
 }  // namespace roz

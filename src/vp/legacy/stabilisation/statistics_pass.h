@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "vp/legacy/stabilisation/frame_analyzer.h"
 #include "vp/legacy/stabilisation/picture_pyramid.h"
 
@@ -31,5 +33,20 @@ class StatisticsPass : public RootObject {
   CameraMotionAnalyzer motionAnalyzer_;
   bool isActive_ = false;
 };
+
+// Searches two pictures, the second one in the first. `Pass`: this one or MotionStatisticsFilter.
+template <typename Pass>
+Result SearchPictures(VideoDevice* device, VideoResource* results,
+                      std::span<VideoResource* const, 2> pictures, i32 level, bool predictFromModel,
+                      bool dense) {
+  Pass pass;
+  Result result = kResultOk;
+  for (VideoResource* const picture : pictures) {
+    if (result != kResultOk) break;
+    result = pass.RunLevel(device, results, picture, level, false, true, predictFromModel, dense);
+  }
+  pass.ReleaseResources(device);
+  return result;
+}
 
 }  // namespace roz
