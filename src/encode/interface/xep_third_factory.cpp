@@ -102,7 +102,9 @@ Result XepThirdSessionHandle::SubmitPicture(VideoDevice* device, u32*) {
   Result result = BeginTask();
   if (result == kResultOk) result = session_.ProcessPicture(device, *packages_);
   if (result == kResultOk) result = AddPicture();
-  return result == kResultOk ? Submit(device) : result;
+  if (result == kResultOk) result = Submit(device);
+  if (result != kResultOk) session_.blocksKnown = 0;  // the firmware never heard of them
+  return result;
 }
 
 Result XepThirdSessionHandle::AddPicture() {

@@ -247,6 +247,7 @@ Result KexTaskQueue::Drain(VideoDevice* device) {
   }
   const u32 completed = GetCompletionIndex();
   while (*retireIndex_ != completed) Retire(device);
+  stallIndex_ = submitIndex_;  // a restart finds nothing to submit again
   return kResultOk;
 }
 

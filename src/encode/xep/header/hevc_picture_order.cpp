@@ -86,6 +86,8 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
     pendingLongTermIndex_ = i32(request.longTermIndex);
   }
 
+  // Without a slot to spare, the picture has to wait for what it frees itself.
+  if (!structure_->reusesSlots) plan.slot = FindFreeSlot();
   HevcSliceParameters& slice = plan.slice;
   slice.codingType = GetCodingType(request.typeRequest);
   if (request.typeRequest == kRequestIdr) RequestIdr();
@@ -115,7 +117,7 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   slice.set = request.useLongTerm || isIrap ? kNone : ChooseSet();
   const u32 poc = pocBase_ + GetPosition().pocOffset;
   DropUnreachable(slice.set, poc);
-  plan.slot = FindFreeSlot();
+  if (structure_->reusesSlots) plan.slot = FindFreeSlot();
   slots_[plan.slot].poc = poc;
   Keep(plan);
   DescribeReferences(plan);

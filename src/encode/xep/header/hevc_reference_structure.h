@@ -32,6 +32,7 @@ struct HevcReferenceStructure {
   u32 extraPictures = 0;  // kept besides the current one
   u32 pocLsbBits = 4;
   bool restartsAnywhere = false;  // a CRA picture begins a pattern, else it ends one
+  bool reusesSlots = false;       // a picture may take the place of one that it lets go
 };
 
 // Of 1 to 4 temporal layers.

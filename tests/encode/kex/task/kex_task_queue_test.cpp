@@ -243,6 +243,22 @@ TEST_F(KexTaskQueueTest, AStalledTaskIsSubmittedAgain) {
   submitted = 3;
 }
 
+TEST_F(KexTaskQueueTest, ADrainedQueueSubmitsNothingAgain) {
+  Open(true);
+  for (u32 i = 0; i < 3; ++i) AddPicture();
+  Finish(2);
+  GetRecord(1).status = kKexUnfinished;
+  Query();  // the third is still in flight, so the restart waits
+  ASSERT_EQ(device.submissions.size(), 3u);
+  Finish(3);
+  ASSERT_EQ(queue->Drain(&device), kResultOk);
+
+  AddConfiguration();
+  ASSERT_EQ(device.submissions.size(), 5u);
+  EXPECT_EQ(GetIds(ReadPackages(device.submissions[3].words)), (Ids{1, 2, kKexIdRestart}));
+  submitted = 4;
+}
+
 TEST_F(KexTaskQueueTest, AnIndexFromTheFirmwareIsCheckedAndSoIsItsRecord) {
   Open(true);
   const u32 first = AddPicture();

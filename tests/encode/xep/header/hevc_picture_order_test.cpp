@@ -163,6 +163,22 @@ TEST(HevcPictureOrder, RestartsAnywhereInThePattern) {
   EXPECT_EQ(Stream(sequence).Run(6), "CRA8 tsa9<8 TSA10<8 tsa11<10 CRA16 tsa17<16 ");
 }
 
+// A slot that a picture frees is for those after it.
+TEST(HevcPictureOrder, TakesTheFirstSlotThatIsFree) {
+  Stream stream(Layers(3));
+  std::vector<u32> slots;
+  for (u32 i = 0; i < 6; ++i) {
+    stream.Add();
+    slots.push_back(stream.plan.slot);
+  }
+  EXPECT_EQ(slots, (std::vector<u32>{0, 1, 1, 2, 2, 0}));
+  stream.Add({.typeRequest = 1});
+  stream.Run(1);
+  stream.Add();  // the IDR picture
+  EXPECT_EQ(stream.plan.slice.nalKind, HevcNalKind::Idr);
+  EXPECT_EQ(stream.plan.slot, 1u);
+}
+
 // The older encoder has one slot less for four layers, and goes on counting at CRA pictures.
 TEST(HevcPictureOrder, OfTheOlderEncoder) {
   HevcSequenceBlock sequence = Layers(4);
