@@ -163,15 +163,22 @@ TEST(HevcPictureOrder, RestartsAnywhereInThePattern) {
   EXPECT_EQ(Stream(sequence).Run(6), "CRA8 tsa9<8 TSA10<8 tsa11<10 CRA16 tsa17<16 ");
 }
 
-// A slot that a picture frees is for those after it.
-TEST(HevcPictureOrder, TakesTheFirstSlotThatIsFree) {
-  Stream stream(Layers(3));
+std::vector<u32> GetSlots(Stream& stream, u32 pictureCount) {
   std::vector<u32> slots;
-  for (u32 i = 0; i < 6; ++i) {
+  while (pictureCount-- > 0) {
     stream.Add();
     slots.push_back(stream.plan.slot);
   }
-  EXPECT_EQ(slots, (std::vector<u32>{0, 1, 1, 2, 2, 0}));
+  return slots;
+}
+
+// The older encoder takes what was freed last; else what a picture frees is for those after it.
+TEST(HevcPictureOrder, TakesSlotsInTheFirmwaresOrder) {
+  Stream older(Layers(4), 4, GetLegacyHevcReferenceStructure(4));
+  EXPECT_EQ(GetSlots(older, 10), (std::vector<u32>{2, 1, 1, 0, 0, 1, 1, 0, 0, 2}));
+
+  Stream stream(Layers(3));
+  EXPECT_EQ(GetSlots(stream, 6), (std::vector<u32>{0, 1, 1, 2, 2, 0}));
   stream.Add({.typeRequest = 1});
   stream.Run(1);
   stream.Add();  // the IDR picture
