@@ -149,6 +149,14 @@ TEST_F(Adaptivity, StagesFollowEachOther) {
     }
   }
   EXPECT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultFailed);
+
+  // Only fields can be seen there.
+  VideoResource* const stacked = scene.AddPicture(ResourceFormat::NV12Stacked, 640, 480, "Zz");
+  ASSERT_EQ(container.Analyze(device, from, rect, {}, true, false, false), kResultOk);
+  EXPECT_EQ(container.Render(device, stacked, stacked, from, from, rect, {}), kResultFailed);
+  ASSERT_EQ(container.Analyze(device, from, rect, {}, true, false, false), kResultOk);
+  EXPECT_EQ(container.Analyze(device, stacked, rect, {}, true, false, false), kResultFailed);
+  EXPECT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultFailed);
 }
 
 TEST_F(Adaptivity, APictureMayMove) {
@@ -186,6 +194,11 @@ TEST_F(Adaptivity, MeasuresBlocks) {
   EXPECT_EQ(measure(0), -1);
   granted.SetHolisticOptions(0);
   EXPECT_EQ(measure(2), 0) << "as the user wants it";
+  granted.SetHolisticOptions(4);
+  EXPECT_EQ(measure(2), -1);
+  for (VideoResource* const total : created.GetBuffers(2 * 640 + 1)) {
+    EXPECT_EQ(created.Read<i32>(total, 0, 1)[0], 0) << "what was left does not count";
+  }
   analyser.Release(device);
 }
 

@@ -88,6 +88,15 @@ TEST(SurfaceCopies, TakeTheKernelForEqualPictures) {
   }
 }
 
+TEST(SurfaceCopies, KeepTheSizeInALargerPicture) {
+  Pictures pictures;
+  VideoResource *const from = pictures.Make(64, 64), *const to = pictures.Make(128, 128);
+  pictures.device.GetPixels(from)[5] = 77;
+  EXPECT_EQ(CopySurfaceRegion(&pictures.device, from, to, {0, 0, 64, 64}, {}), kResultOk);
+  EXPECT_EQ(pictures.device.GetPixels(to)[5], 77);
+  EXPECT_EQ(pictures.device.GetPixels(to)[10], 0);
+}
+
 // --- Regions
 
 TEST(PlaneRegions, LeaveStripsAroundWholeBlocks) {

@@ -17,7 +17,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kFilter = 46;  // for traces
+constexpr u32 kFilter = 38, kLumaStage = 46;  // for traces
 
 constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
@@ -86,7 +86,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
 
 Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
                               const FloatRect& rect) {
-  const FilterProfileScope scope(device, kFilter);
+  const FilterProfileScope scope(device, kFilter), stage(device, kLumaStage);
   SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
                                                                         from->GetPlaneSet(kFrame)
                                                                             ->GetPlane(0);
