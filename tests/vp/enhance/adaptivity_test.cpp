@@ -10,6 +10,7 @@
 #include "vp/enhance/adaptivity/ha_blockiness_analyser.h"
 #include "vp/enhance/adaptivity/ha_container.h"
 #include "vp/enhance/adaptivity/histogram_strength.h"
+#include "vp/enhance/adaptivity/mnr_filter.h"
 #include "vp/enhance/adaptivity/mnr_parameters.h"
 #include "vp/enhance/adaptivity/spectral_decision.h"
 
@@ -169,6 +170,22 @@ TEST_F(Adaptivity, APictureMayMove) {
   const std::string log = scene.TakeLog();
   EXPECT_NE(log.find(">0Y"), std::string::npos) << log;
   EXPECT_EQ(log.find("~Y"), log.rfind("~Y")) << "only the copy goes there";
+}
+
+TEST_F(Adaptivity, FindsMosquitoNoiseForAPictureOfAnotherPitch) {
+  VideoResource* const analysed = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Xx");
+  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Zz");
+  VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Yy");
+  from->GetPlaneSet(kFrame)->GetPlane(0)->pitch = 1024;
+  MnrFilter filter;
+  ASSERT_EQ(filter.Analyze(device, analysed, 1, false), kResultOk);
+  ASSERT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk);
+  scene.device.failCreation = 1;
+  EXPECT_EQ(filter.Analyze(device, analysed, 1, false), kResultOk);
+  EXPECT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk)
+      << "what was found is still there";
+  EXPECT_EQ(scene.device.failCreation, 1u);
+  filter.Release();
 }
 
 TEST_F(Adaptivity, MeasuresBlocks) {

@@ -175,8 +175,10 @@ Result FrcV1::ShowPhase(const Frame& frame, u32 phase, f32 lastWeight) {
                  : CopyLate(frame);
     case 4: {
       result = AddFilmFrame(frame);
-      if (result == kResultOk && estimator_.GetPictures().GetFrameCount() >= 2) {
-        result = estimator_.SearchPyramidLevels(device, sceneChange_, frame.region, false);
+      if (estimator_.GetPictures().GetFrameCount() >= 2) {  // the next phase relies on it
+        const Result searched =
+            estimator_.SearchPyramidLevels(device, sceneChange_, frame.region, false);
+        if (result == kResultOk) result = searched;
       }
       const Result copied =
           frames >= 3 ? frame.Copy(frame.history.GetSurface(-2)) : CopyLate(frame);
