@@ -9,6 +9,7 @@
 #include "tests/vp/passes/created_resources.h"
 #include "vp/enhance/adaptivity/ha_blockiness_analyser.h"
 #include "vp/enhance/adaptivity/ha_container.h"
+#include "vp/enhance/adaptivity/ha_noise_filter.h"
 #include "vp/enhance/adaptivity/histogram_strength.h"
 #include "vp/enhance/adaptivity/mnr_filter.h"
 #include "vp/enhance/adaptivity/mnr_parameters.h"
@@ -185,6 +186,29 @@ TEST_F(Adaptivity, FindsMosquitoNoiseForAPictureOfAnotherPitch) {
   EXPECT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk)
       << "what was found is still there";
   EXPECT_EQ(scene.device.failCreation, 1u);
+  filter.Release();
+}
+
+TEST_F(Adaptivity, AddsNoiseToChromaToo) {
+  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 1920, 1080, "Xx");
+  VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 1920, 1080, "Yy");
+  CreatedResources& created = CreatedResources::Watch(scene.device);
+  HaNoiseFilter filter;
+  const FloatRect rect = {0, 0, 1920, 1080};
+  EXPECT_EQ(filter.Process(device, to, from, rect, to, nullptr), kResultFailed);
+  EXPECT_TRUE(created.all.empty());
+  ASSERT_EQ(filter.Process(device, to, from, rect, to, from), kResultOk);
+  const std::string log = scene.TakeLog();
+  EXPECT_LT(log.find("~Y"), log.find("~y")) << log;
+
+  const std::vector<VideoResource*> blocks = created.GetBuffers(1024);
+  const auto hasGroups = [&](u32 across, u32 down) {
+    return std::ranges::any_of(blocks, [&](VideoResource* block) {
+      return created.Read<u32>(block, 32, 2) == std::vector<u32>{across, down};
+    });
+  };
+  EXPECT_TRUE(hasGroups(8, 9));
+  EXPECT_TRUE(hasGroups(15, 34));
   filter.Release();
 }
 
