@@ -152,6 +152,15 @@ TEST_F(Adaptivity, StagesFollowEachOther) {
   }
   EXPECT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultFailed);
 
+  VideoResource* const lent = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Ll");
+  for (const char* const lumas : {"LY", "aY"}) {
+    if (*lumas == 'L') container.SetIntermediate(lent);
+    ASSERT_EQ(container.Analyze(device, from, rect, {}, true, true, false), kResultOk);
+    scene.TakeLog();
+    ASSERT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultOk);
+    EXPECT_EQ(GetWrittenLumas(scene.TakeLog()), lumas);
+  }
+
   // Only fields can be seen there.
   VideoResource* const stacked = scene.AddPicture(ResourceFormat::NV12Stacked, 640, 480, "Zz");
   ASSERT_EQ(container.Analyze(device, from, rect, {}, true, false, false), kResultOk);

@@ -111,6 +111,7 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
   if (std::ranges::find(pictures, nullptr) != pictures.end()) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
   const bool isAnalyzed = std::exchange(isAnalyzed_, false);
+  VideoResource* const lent = std::exchange(lent_, nullptr);
   if (!isAnalyzed || !std::ranges::all_of(pictures, HasFrame)) return kResultFailed;
 
   // The stages leave a picture where it is.
@@ -120,12 +121,12 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
                          toChroma->height == fromChroma->height;
   Result result;
   if (isInPlace) {
-    result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect);
+    result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect, lent);
   } else {
     result = placed_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
     VideoResource* const placed = placed_.Get();
     if (result == kResultOk) {
-      result = RunStages(device, placed, placed, fromLuma, fromChroma, rect);
+      result = RunStages(device, placed, placed, fromLuma, fromChroma, rect, lent);
     }
     if (result == kResultOk) result = CopyPlane(device, toLuma, placed, 0, rect, point);
     if (result == kResultOk) result = CopyPlane(device, toChroma, placed, 1, rect, point);
@@ -137,16 +138,20 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
 // The last stage writes the output; what comes before takes turns between the two surfaces.
 Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoResource* toChroma,
                               VideoResource* fromLuma, VideoResource* fromChroma,
-                              const FloatRect& rect) {
+                              const FloatRect& rect, VideoResource* lent) {
   u32 left = u32(hasBlocks_) + u32(hasNoise_) + u32(hasContours_);
   Result result = kResultOk;
-  if (left > 1) {
+  VideoResource* between = lent;
+  const bool isLike = lent != nullptr && lent->width == fromLuma->width &&
+                      lent->height == fromLuma->height && lent->format == fromLuma->format;
+  if (left > 1 && !isLike) {
     result = between_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    between = between_.Get();
   }
   VideoResource* input = fromLuma;
   const auto run = [&](bool isOn, const auto& stage) {
     if (!isOn || result != kResultOk) return;
-    VideoResource* const output = left-- % 2 != 0 ? toLuma : between_.Get();
+    VideoResource* const output = left-- % 2 != 0 ? toLuma : between;
     result = stage(output);
     input = output;
   };
