@@ -156,6 +156,18 @@ TEST_F(FrameRate, AnotherCadenceMayTakeOverAtAnyPhase) {
   }
 }
 
+TEST_F(FrameRate, BeginsAnewAfterAPause) {
+  for (FrcBase* const converter : {static_cast<FrcBase*>(&first), static_cast<FrcBase*>(&second)}) {
+    for (u32 frame = 0; frame < 21; ++frame) Show(*converter, 1, frame % 5 + 1);
+    converter->SetEnabled(false);
+    for (u32 frame = 21; frame < 41; ++frame) Show(*converter, 1, frame % 5 + 1);
+    converter->SetEnabled(true);
+    for (u32 frame = 41; frame < 45; ++frame) {
+      EXPECT_EQ(Show(*converter, 1, frame % 5 + 1).find("at"), std::string::npos) << frame;
+    }
+  }
+}
+
 TEST_F(FrameRate, SearchesEachPictureOnce) {
   MotionEstimator estimator;
   const FloatRect whole = {0, 0, 1280, 720};
