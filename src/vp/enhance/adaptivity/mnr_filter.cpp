@@ -222,11 +222,11 @@ Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* 
 }
 
 Result MnrFilter::UpdateWeights(VideoDevice* device) {
+  if (hasWeights_ && parameters_ == weightsFor_) return kResultOk;
   f32 weights[64];
   FillMnrConstants(weights, parameters_, f32(parameters_.range) / 100);
-  if (hasWeights_ && std::ranges::equal(weights, writtenWeights_)) return kResultOk;
   const Result result = WriteBuffer<f32>(device, weights_.Get(), kLockWriteOnly, weights);
-  std::ranges::copy(weights, writtenWeights_);
+  weightsFor_ = parameters_;
   hasWeights_ = result == kResultOk;
   return result;
 }

@@ -41,7 +41,7 @@ class MnrFilter : public RootObject {
 
   WorkSurface noise_, halfNoise_, spreadHalfNoise_, edges_, result_;  // maps, a byte for each pixel
   WorkSurface statistics_, weights_, smoothed_;
-  f32 writtenWeights_[64] = {};
+  MnrParameters weightsFor_;
   bool hasWeights_ = false;
   ShaderPass findPass_, spreadPass_, edgePass_, joinPass_, smoothPass_, secondSmoothPass_;
 };
