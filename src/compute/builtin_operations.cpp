@@ -118,6 +118,19 @@ bool IsEmpty(const u32 region[3]) { return region[0] == 0 || region[1] == 0 || r
 
 bool Touches(u32 a, u32 b, u32 extent) { return a <= u64(b) + extent && b <= u64(a) + extent; }
 
+// A region of a picture in the elements of one of its planes
+struct Region {
+  Region(const KnvMemObject& image, const KnvPlaneDesc& plane, const u32 from[3],
+         const u32 extent[3]) {
+    u32 first[2] = {from[0], from[1]}, count[2] = {extent[0], extent[1]};
+    KnvScalePlaneRegion(image, plane, first, count);
+    origin = {first[0], first[1]};
+    size = {count[0], count[1]};
+  }
+
+  Pair origin, size;
+};
+
 // Pixels are copied as integers, bit by bit.
 KnvImageFormat AsIntegers(KnvImageFormat format) {
   switch (KnvChannelTypeSize(format.dataType)) {
@@ -137,20 +150,18 @@ i32 CopyPlane(KnvCommandQueue* queue, KnvMemObject* source, KnvMemObject* destin
               const KnvEventList& events) {
   const KnvPlaneDesc &from = source->planes[index], &to = destination->planes[index];
   if (from.format != to.format) return kKnvFormatMismatch;
-  u32 fromOrigin[2] = {sourceOrigin[0], sourceOrigin[1]}, fromRegion[2] = {region[0], region[1]};
-  u32 toOrigin[2] = {destinationOrigin[0], destinationOrigin[1]},
-      toRegion[2] = {region[0], region[1]};
-  KnvScalePlaneRegion(*source, from, fromOrigin, fromRegion);
-  KnvScalePlaneRegion(*destination, to, toOrigin, toRegion);
+  const Region fromArea(*source, from, sourceOrigin, region),
+      toArea(*destination, to, destinationOrigin, region);
 
   // Rounding may make one of them larger than the other.
-  const Pair size = {std::min(fromRegion[0], toRegion[0]), std::min(fromRegion[1], toRegion[1])};
+  const Pair size = {std::min(fromArea.size.x, toArea.size.x),
+                     std::min(fromArea.size.y, toArea.size.y)};
   const KnvImageFormat format = AsIntegers(from.format);
   return Launch(queue, kCopyImage)
       .Plane(source, from, format)
       .Plane(destination, to, format)
-      .Value(Pair{fromOrigin[0], fromOrigin[1]})
-      .Value(Pair{toOrigin[0], toOrigin[1]})
+      .Value(fromArea.origin)
+      .Value(toArea.origin)
       .Value(size)
       .Run(size, {0, 0}, events, kKnvCommandCopyImage);
 }
@@ -165,10 +176,11 @@ i32 CopyBetween(KnvCommandQueue* queue, u32 kernel, KnvMemObject* image, KnvMemO
     return kKnvInvalidValue;
   }
   if (KnvIsTiled(*image)) return kKnvInvalidOperation;
-  const KnvImageDesc& desc = image->desc;
-  const u32 elementBytes = KnvImageElementSize(image->format);
-  const u32 rowBytes = region[0] * elementBytes, x = origin[0] * elementBytes;
-  const u64 bytes = u64(rowBytes) * region[1];
+  const Region area(*image, image->planes[0], origin, region);
+  const KnvImageDesc& desc = image->planes[0].desc;
+  const u32 elementBytes = KnvImageElementSize(image->planes[0].format);
+  const u32 rowBytes = area.size.x * elementBytes, x = area.origin.x * elementBytes;
+  const u64 bytes = u64(rowBytes) * area.size.y;
   if (!AreWholeWords(desc.rowPitch, desc.width * elementBytes, rowBytes, x, bufferOffset) ||
       bytes > buffer->byteSize || !KnvFitsRange(bufferOffset, u32(bytes), buffer->byteSize)) {
     return kKnvInvalidValue;
@@ -182,10 +194,10 @@ i32 CopyBetween(KnvCommandQueue* queue, u32 kernel, KnvMemObject* image, KnvMemO
                .Object(isRead ? rows : buffer)
                .Object(isRead ? buffer : rows)
                .Value(bufferOffset / kWord)
-               .Value(Pair{x / kWord, origin[1]})
+               .Value(Pair{x / kWord, area.origin.y})
                .Value(desc.rowPitch / kWord)
                .Value(Pair{desc.width * elementBytes / kWord, desc.height})
-               .Run({rowBytes / kWord, region[1]}, {0, 0}, events,
+               .Run({rowBytes / kWord, area.size.y}, {0, 0}, events,
                     isRead ? kKnvCommandCopyImageToBuffer : kKnvCommandCopyBufferToImage);
   KnvReleaseObject(rows);
   return result;
@@ -328,11 +340,12 @@ i32 KnvEnqueueFillImage(KnvCommandQueue* queue, KnvMemObject* image, const void*
     u32 channels[4];
   } channels;
   std::memcpy(&channels, color, sizeof(channels));
+  const Region area(*image, image->planes[0], origin, region);
   return Launch(queue, kernel)
       .Object(image)
-      .Value(Pair{origin[0] + region[0], origin[1] + region[1]})
+      .Value(Pair{area.origin.x + area.size.x, area.origin.y + area.size.y})
       .Value(channels)
-      .Run({region[0], region[1]}, {origin[0], origin[1]}, events, kKnvCommandFillImage);
+      .Run(area.size, area.origin, events, kKnvCommandFillImage);
 }
 
 }  // namespace roz

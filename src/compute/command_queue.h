@@ -66,6 +66,7 @@ class KnvCommandQueue : public KnvObject {
   static constexpr u32 kCapacity = 2047;
 
   i32 Run(KnvCommand* command);
+  i32 RunFirst();  // of what waits
 
   OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvCommand*> waiting_;

@@ -178,9 +178,10 @@ i32 SetSizes(const KnvKernelDesc& desc, const u32* offset, const u32* global, co
 bool KnvWriteArgValue(KnvKernel* kernel, u32 index, const void* value, u32 bytes) {
   const u32 offset = kernel->desc.args[index].constantOffset;
   constexpr u32 kCapacity = sizeof(kernel->constants);
-  if (offset > kCapacity || bytes > kCapacity - offset) return false;
+  const u64 end = u64(offset) + bytes;
+  kernel->constantBytes = u32(std::max<u64>(kernel->constantBytes, std::min<u64>(end, ~0u)));
+  if (end > kCapacity) return false;
   std::memcpy(kernel->constants + offset, value, bytes);
-  kernel->constantBytes = std::max(kernel->constantBytes, offset + bytes);
   return true;
 }
 
@@ -212,9 +213,9 @@ i32 KnvSetKernelArg(KnvKernel* kernel, u32 index, u32 bytes, const void* value) 
   auto* const object = *static_cast<KnvMemObject* const*>(value);
   SurfaceBase* const surface = object != nullptr ? object->GetPlaneSurface(0) : nullptr;
   if (surface == nullptr) return isImage ? kKnvInvalidArgValue : kKnvInvalidMemObject;
-  return isImage
-             ? KnvSetKernelArgImage(kernel, index, object, surface, object->format, object->desc)
-             : KnvSetKernelArgBuffer(kernel, index, object, surface, object->byteSize);
+  return isImage ? KnvSetKernelArgImage(kernel, index, object, surface, object->format,
+                                        object->planes[0].desc)
+                 : KnvSetKernelArgBuffer(kernel, index, object, surface, object->byteSize);
 }
 
 i32 KnvSetKernelArgImage(KnvKernel* kernel, u32 index, KnvMemObject* image, SurfaceBase* surface,

@@ -238,7 +238,8 @@ KnvLaunch::KnvLaunch(KnvKernel* launched)
       images(launched->images, launched->imageCount),
       buffers(launched->buffers, launched->bufferCount),
       samplers(launched->samplers, launched->samplerCount),
-      constants(launched->constants, launched->constantBytes) {}
+      constants(launched->constants,
+                std::min<u32>(launched->constantBytes, sizeof(launched->constants))) {}
 
 Result KnvRunNDRange(const KnvLaunch& launch) {
   const Result result = Run(launch);

@@ -177,6 +177,19 @@ TEST_F(BuiltinOperations, CopyBetweenImagesAndBuffers) {
             kKnvInvalidOperation);
 }
 
+// Two pixels lie in an element of four bytes.
+TEST_F(BuiltinOperations, PackedPicturesAreCopiedAndFilledByElements) {
+  KnvMemObject *const image = MakeImage({kKnvOrderYuy2, kKnvUnorm8}, 64, 32), *const buffer =
+                                                                                  MakeBuffer(1024);
+  const u32 origin[3] = {8, 2, 0}, region[3] = {16, 4, 1}, color[4] = {};
+  ASSERT_EQ(KnvEnqueueCopyImageToBuffer(queue, image, buffer, origin, region, 0), kKnvSuccess);
+  EXPECT_EQ(GetArgument(3, 3, 2), (Words{4, 2}));
+  EXPECT_EQ(GetArgument(3, 5, 2), (Words{32, 32}));
+  ASSERT_EQ(KnvEnqueueFillImage(queue, image, color, origin, region), kKnvSuccess);
+  EXPECT_EQ(GetArgument(5, 0, 2), (Words{32, 32})) << "the image";
+  EXPECT_EQ(GetArgument(5, 1, 2), (Words{12, 6}));
+}
+
 TEST(BuiltinOperationsOfFamily143, AreMissing) {
   ComputeDevice device(GpuVariant::k143a);
   KnvCommandQueue* const queue = device.kernelLibrary->GetCommandQueue(&device);

@@ -106,6 +106,17 @@ TEST_F(CommandQueue, LeavesEventsThatCanNoLongerHappen) {
   KnvReleaseObject(event);
 }
 
+TEST_F(CommandQueue, GoesWithoutWaitingForTheApplication) {
+  KnvEvent* const never = KnvCreateUserEvent(context);
+  Enqueue(queue, 1);
+  Enqueue(queue, 2, {.waitCount = 1, .waitList = &never});
+  KnvReleaseObject(queue);
+  queue = nullptr;
+  EXPECT_EQ(ran, (Numbers{1}));
+  EXPECT_EQ(deleted, 2u);
+  KnvReleaseObject(never);
+}
+
 // The other queue's next command waits for this one, which is still running then.
 TEST_F(CommandQueue, RunsOthersOnlyAsFarAsItMust) {
   KnvEvent *first = nullptr, *third = nullptr;

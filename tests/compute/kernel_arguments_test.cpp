@@ -87,6 +87,7 @@ TEST_F(KernelArguments, LayOutValues) {
   EXPECT_EQ(KnvSetKernelArg(kernel, 3, 24, letters), kKnvSuccess);
   EXPECT_EQ(kernel->constantBytes, 1024u);
   EXPECT_EQ(KnvSetKernelArg(kernel, 5, 4, four), kKnvOutOfResources);
+  EXPECT_GT(kernel->constantBytes, 1024u);  // launches take what there is
   EXPECT_EQ(Enqueue(1, {64}), kKnvInvalidKernelArgs);
 }
 

@@ -13,7 +13,7 @@ using EntriesBySize = std::array<u32, 5>;
 
 constexpr u32 kNone = kNoTileIndex;
 constexpr EntriesBySize kDisplayEntries = {10, 11, 12, 12, kNone};
-constexpr EntriesBySize kThinEntries = {14, 15, 16, 17, 17};
+constexpr EntriesBySize kThinEntries = {14, 15, 16, 17, 17}, kMaskEntries = {14, 15, 16, 17, kNone};
 constexpr EntriesBySize kBlockEntries = {21, 22, 23, 24, 25},
                         kBlockThickEntries = {26, 27, 28, 29, 30};
 constexpr EntriesBySize kBlockDepthEntries = {kNone, 3, 6, kNone, kNone};
@@ -52,8 +52,8 @@ u32 PickMacroEntry(const SurfaceInfoInput& surface, u32 tileType) {
   const u32 thickness = GetTileModeProperties(surface.tileMode).thickness;
   if (thickness > 1) return thickness == 8 ? 19 : 20;
   if (tileType == kTileTypeDisplay) return Pick(kDisplayEntries, surface.bitsPerPixel);
-  return Pick(kThinEntries, has(kSurfaceSampleMask) ? surface.bitsPerPixel * surface.numSamples
-                                                    : surface.bitsPerPixel);
+  return has(kSurfaceSampleMask) ? Pick(kMaskEntries, surface.bitsPerPixel * surface.numSamples)
+                                 : Pick(kThinEntries, surface.bitsPerPixel);
 }
 
 u32 GetTileType(const SurfaceInfoInput& surface) {

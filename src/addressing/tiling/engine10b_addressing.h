@@ -22,6 +22,7 @@ class AddressingEngine10B final : public AddressingEngine10 {
   u32 ComputeSurfaceInfoBrief(const BriefSurfaceInput&, BriefSurfaceOutput&) const override;
   u32 SetupTileInfoByIndex(u32 bitsPerElement, u32 tileIndex, u32 macroModeIndex, TileInfo*,
                            u32* tileMode, u32* tileType) const override;
+  u32 LookupTileIndex(const TileInfo&, u32 tileMode, u32 tileType, u32 current) const override;
   u32 GetMacroModeIndex(u32 tileIndex, u32 surfaceFlags, u32 bitsPerElement, u32 fragments,
                         TileInfo*, u32* tileMode, u32* tileType) const override;
 

@@ -111,6 +111,17 @@ u32 AddressingEngine10B::SetupTileInfoByIndex(u32 bitsPerElement, u32 tileIndex,
   return SurfAddrOk;
 }
 
+// A macro entry that the surface has already stays for other splits too.
+u32 AddressingEngine10B::LookupTileIndex(const TileInfo& tiles, u32 tileMode, u32 tileType,
+                                         u32 current) const {
+  if (GetTileModeProperties(tileMode).isMacro && current < tileTableCount_) {
+    const TileTableEntry& entry = tileTable_[current];
+    const bool fits = entry.tileMode == tileMode && entry.tileInfo.pipeConfig == tiles.pipeConfig;
+    if (fits) return current;
+  }
+  return AddressingEngine10::LookupTileIndex(tiles, tileMode, tileType, current);
+}
+
 bool AddressingEngine10B::IsSameTile(const TileTableEntry& entry, const TileInfo& tiles) const {
   return entry.tileInfo.pipeConfig == tiles.pipeConfig &&
          (entry.tileType != kTileTypeDepthOrder ||
@@ -209,8 +220,10 @@ bool AddressingEngine10B::IsTileSplitCompatible(const SurfaceInfoInput& surface,
     if (out.tileInfo == nullptr || *out.tileInfo == TileInfo{}) return true;
     index = LookupTileIndex(*out.tileInfo, out.tileMode, out.tileType, kNoTileIndex);
   }
-  return index < tileTableCount_ &&
-         GetSplitBytes(tileTable_[index], surface.bitsPerPixel) <= rowBytes_;
+  if (index >= tileTableCount_) return false;
+  const u32 sampleBytes = GetTileModeProperties(out.tileMode).GetTileBytes(surface.bitsPerPixel, 1);
+  const u32 splitBytes = tileTable_[index].tileInfo.tileSplitBytes * sampleBytes;
+  return std::max(kLeastSplitBytes, splitBytes) <= rowBytes_;
 }
 
 }  // namespace roz

@@ -78,8 +78,8 @@ u32 TiledAddressing::ComputeLayout(const SurfaceInfoInput& in, SurfaceInfoOutput
   out.tileIndex = LookupTileIndex(*out.tileInfo, out.tileMode, out.tileType, out.tileIndex);
   if (GetTileModeProperties(out.tileMode).isMacro && out.macroModeIndex == kNoTileIndex) {
     out.macroModeIndex =
-        GetMacroModeIndex(out.tileIndex, surface.surfaceFlags, surface.bitsPerPixel,
-                          surface.numSamples, out.tileInfo, nullptr, nullptr);
+        GetMacroModeIndex(out.tileIndex, surface.surfaceFlags, surface.bitsPerPixel, in.numSamples,
+                          out.tileInfo, nullptr, nullptr);
   }
   return SurfAddrOk;
 }

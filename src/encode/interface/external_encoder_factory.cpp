@@ -137,7 +137,8 @@ u32 ExternalEncoderFactory::Execute(VideoDevice* device, void* block, u32 resour
   command.status = kEncodeBadArgument;
   if (command.command < kGetVersion || command.command > kClearWorkload) return 0;
   if (command.first == 0) {
-    if (command.command == kGetVersion) command.status = kEncodeInternalFailure;
+    const bool onlyAnswers = command.command == kGetVersion || command.command == kGetAdapterInfo;
+    if (onlyAnswers) command.status = kEncodeInternalFailure;
     return 1;
   }
 

@@ -99,10 +99,16 @@ Result XepThirdSessionHandle::BeginTask() {
 }
 
 Result XepThirdSessionHandle::SubmitPicture(VideoDevice* device, u32*) {
+  const u32 packagesKnown = session_.packagesKnown, blocksKnown = session_.blocksKnown;
   Result result = BeginTask();
   if (result == kResultOk) result = session_.ProcessPicture(device, *packages_);
   if (result == kResultOk) result = AddPicture();
-  return result == kResultOk ? Submit(device) : result;
+  if (result == kResultOk) result = Submit(device);
+  if (result != kResultOk) {  // the firmware has heard of no change
+    session_.packagesKnown = packagesKnown;
+    session_.blocksKnown = blocksKnown;
+  }
+  return result;
 }
 
 Result XepThirdSessionHandle::AddPicture() {

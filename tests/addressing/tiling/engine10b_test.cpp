@@ -67,6 +67,36 @@ TEST_F(Engine10B, BytesOfAMicroTileChooseTheMacroTile) {
   }
 }
 
+TEST_F(Engine10B, ASurfaceKeepsItsEntryWhateverTheSplit) {
+  const TileInfo tiles = {.tileSplitBytes = 512, .pipeConfig = kPipeConfig};
+  const auto find = [&](u32 current) {
+    return engine->LookupTileIndex(tiles, kTileModeMacro, kTileTypeDepthOrder, current);
+  };
+  EXPECT_EQ(find(kNoTileIndex), 3u);
+  EXPECT_EQ(find(1), 1u);
+  EXPECT_EQ(find(5), 3u) << "that one is micro-tiled";
+}
+
+TEST_F(Engine10B, MacroModeOfGivenTilesCountsAllSamples) {
+  TileInfo tiles = {4, 1, 1, 1, 512, kPipeConfig};
+  SurfaceInfoOutput info;
+  ASSERT_EQ(SurfAddrComputeSurfaceInfo(engine.get(),
+                                       {.tileMode = kTileModeMacro,
+                                        .bitsPerPixel = 32,
+                                        .numSamples = 4,
+                                        .width = 512,
+                                        .height = 512,
+                                        .numSlices = 1,
+                                        .numFrags = 1,
+                                        .tileInfo = &tiles,
+                                        .tileType = kTileTypeThin,
+                                        .tileIndex = kNoTileIndex},
+                                       info),
+            SurfAddrOk);
+  EXPECT_EQ(info.tileIndex, 14u);
+  EXPECT_EQ(info.macroModeIndex, 3u);
+}
+
 // Texture units read depth surfaces by the entry that serves the stencil too.
 TEST_F(Engine10B, DepthSurfacesMatchAStencilEntryOrAreMicroTiled) {
   SurfaceInfoInput surface = {.tileMode = kTileModeMacro,

@@ -235,6 +235,8 @@ TEST(Engine6, PrintedAddresses) {
   surface = {.tileMode = kTileModeMicro, .bitsPerElement = 8, .pitch = 64, .height = 16};
   ASSERT_EQ(engine->ComputeAddrFromCoord(surface, {1, 1, 0}, &address), SurfAddrOk);
   EXPECT_EQ(address.bytes, 17u);
+  ASSERT_EQ(engine->ComputeAddrFromCoord(surface, {1, 1, 0, 1}, &address), SurfAddrOk);
+  EXPECT_EQ(address.bytes, 17u) << "micro tiles hold one sample";
   // Depth elements whose 8 stencil bits follow 24 bits of each
   surface = {.tileMode = kTileModeMicro,
              .bitsPerElement = 32,
@@ -258,6 +260,9 @@ TEST(Engine6, Swizzles) {
             1u);
   EXPECT_EQ(engine->SplitTileSwizzle(engine->ComputeBaseSwizzle(true, 3, kTileModeRotated)).pipe,
             3u);
+  EXPECT_EQ(engine->ComputePipeFromCoord({16, 8, 3}, kTileModeMacro, 5), 1u);
+  EXPECT_EQ(engine->ComputePipeFromCoord({16, 8, 3}, kTileModeRotated, 3), 2u);
+  EXPECT_EQ(engine->ComputePipeFromCoord({16, 8, 4}, kTileModeRotatedThick, 2), 3u);
   EXPECT_EQ(engine->ComputeSliceSwizzle(kTileModeMicro, 7, 1, 0x1000), 0u);
   EXPECT_EQ(engine->ComputeSliceSwizzle(kTileModeMacro, 0, 2, 0x1000), 24u ^ 0x10u);
 }

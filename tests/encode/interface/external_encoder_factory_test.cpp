@@ -207,6 +207,7 @@ TEST_F(ExternalEncoderTest, VersionAndUnknownCommands) {
   EXPECT_EQ(Run(1, &version), kEncodeOk);
   EXPECT_EQ(version, 7u);
   EXPECT_EQ(Run(1, nullptr), kEncodeInternalFailure);
+  EXPECT_EQ(Run(2, nullptr), kEncodeInternalFailure);
   EXPECT_EQ(Run(6, nullptr), kEncodeBadArgument);
   u32 block[4] = {12, 0, 1, 1};
   EXPECT_EQ(factory.Execute(&device, block, 0, nullptr), 0u);

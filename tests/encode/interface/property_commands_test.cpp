@@ -414,10 +414,16 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
                        ThirdProperty::OutputBufferResource}) {
     ASSERT_EQ(encoder.Set(id, ValueType::Resource, 0), kEncodeOk);
   }
+  constexpr u32 kQp = 37;
+  ASSERT_EQ(encoder.Set(ThirdProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
+  encoder.device.commandSpaceIsFull = true;
+  EXPECT_EQ(encoder.Run(11), kEncodeFailed);
+  encoder.device.commandSpaceIsFull = false;
   ASSERT_EQ(encoder.Run(11), kEncodeOk);
   const std::vector<u32>& words = encoder.device.submissions.back().words;
   EXPECT_EQ(words[words.size() - 1], 0x100000Au);
-  EXPECT_EQ(words[8], words.size() * 4 - 24);  // bytes of the task, behind the first package
+  EXPECT_EQ(std::ranges::count(words, kQp), 1);  // the refused picture has not taken it along
+  EXPECT_EQ(words[8], words.size() * 4 - 24);    // bytes of the task, behind the first package
 }
 
 TEST(PropertyCommandsTest, TheOlderEncoderHearsOfItsSessions) {

@@ -34,6 +34,13 @@ u32 AddressingEngine6::GetPipe(const ElementCoord& at) const {
   return pipe;
 }
 
+u32 AddressingEngine6::ComputePipeFromCoord(const ElementCoord& at, u32 tileMode,
+                                            u32 pipeSwizzle) const {
+  const TileModeProperties& mode = GetTileModeProperties(tileMode);
+  if (mode.isRotated) pipeSwizzle += GetSliceRotation(tileMode) * (at.slice / mode.thickness);
+  return pipeSwizzle % pipes_ ^ GetPipe(at);
+}
+
 u32 AddressingEngine6::GetBank(const ElementCoord& at) const {
   const BankBits& bits = GetBankBits(banks_);
   const u32 column = at.x / 8, row = at.y / (8 * pipes_);
@@ -116,9 +123,14 @@ u32 AddressingEngine6::ComputeAddrFromCoord(const AddressedSurface& in, const El
     *out = {ComputeMacroAddr(surface, at, elementBits), u32(elementBits % 8)};
     return SurfAddrOk;
   }
-  const u64 bits = mode.isLinear ? GetLinearBits(surface, at)
-                                 : GetMicroBits(surface, at) - GetElementBits(surface, at) +
-                                       GetComponentBits(surface, at);
+  u64 bits;
+  if (mode.isLinear) {
+    bits = GetLinearBits(surface, at);
+  } else {
+    const ElementCoord place = {at.x, at.y, at.slice};  // these tiles hold one sample
+    bits = GetMicroBits(surface, place) - GetElementBits(surface, place) +
+           GetComponentBits(surface, place);
+  }
   *out = {bits / 8, u32(bits % 8)};
   return SurfAddrOk;
 }

@@ -20,6 +20,8 @@ class AddressingEngine6 final : public TileModeAddressing {
   u32 ComputeAddrFromCoord(const AddressedSurface&, const ElementCoord&, ElementAddr*) const;
   u32 ComputeCoordFromAddr(const AddressedSurface&, const ElementAddr&, ElementCoord*) const;
 
+  u32 ComputePipeFromCoord(const ElementCoord&, u32 tileMode, u32 pipeSwizzle) const;
+
   // A tile swizzle is an address offset in units of 256 bytes.
   BankPipeSwizzle SplitTileSwizzle(u32 tileSwizzle) const;
   u32 CombineBankPipeSwizzle(const BankPipeSwizzle&, u64 baseAddress) const;

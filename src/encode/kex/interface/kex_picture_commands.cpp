@@ -367,24 +367,20 @@ EncodeStatus DescribeDisplayOutput(u32 level, const KexOutputDescriptor& output,
 
 }  // namespace
 
-// Asks first how many there are: the application's number may be any.
+// The application's limit may be any number. One question has to do: the firmware may take an
+// unfinished task up again as soon as the session has told of it.
 EncodeStatus KexOutputReader::Collect(const KexCommandCall& call, u32 limit, bool wait,
                                       Outputs* out) {
-  KexH264SessionRoot& session = call.GetSession();
-  u32 count = 0;
-  Result result = session.QueryOutput(call.device, &count, nullptr, wait);
-  if (result != kResultOk) return KexResultToStatus(result);
-  count = std::min(count, limit);
+  constexpr u32 kMostAtOnce = 1024;
+  u32 count = std::min(limit, kMostAtOnce);
   *out = {};
-  if (count == 0) return kEncodeOk;
-
-  if (count > capacity_) {
+  if (outputs_ == nullptr || count > capacity_) {
     outputs_.reset(new (std::nothrow) KexOutputDescriptor[count]);
     capacity_ = outputs_ != nullptr ? count : 0;
     if (outputs_ == nullptr) return kEncodeOutOfMemory;
   }
   std::fill_n(outputs_.get(), count, KexOutputDescriptor());
-  result = session.QueryOutput(call.device, &count, outputs_.get(), false);
+  const Result result = call.GetSession().QueryOutput(call.device, &count, outputs_.get(), wait);
   *out = {outputs_.get(), result == kResultOk ? count : 0};
   return KexResultToStatus(result);
 }

@@ -60,7 +60,7 @@ KexMotionEstimationConfig GetDefaultMotionEstimation(const KexConfigTraits& trai
   config.lsmVert = 2;
   if (traits.stream.preset == 5) {
     config.disableSubMode = 120;
-    config.enImeOverwDisSubm = 1;
+    config.enImeOverwDisSubm = config.imeOverwDisSubmNo = 1;
   } else if (traits.stream.preset == 10) {
     config.forceZeroPointCenter = config.enableOrx = 1;
     config.searchRangeX = config.searchRangeY = 36;

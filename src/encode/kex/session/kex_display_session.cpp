@@ -146,9 +146,10 @@ KexH264DisplaySession::StreamParameters KexH264DisplaySession::DescribeStream(
   words[134] = audioConfig_;
 
   constexpr u64 kTicksPerSecond = 90000;
-  const u64 ticks = (stream_.frameRateDen * kTicksPerSecond << 32) / stream_.frameRateNum;
-  words[28] = u32(ticks >> 32);  // per frame, and its fraction
-  words[133] = u32(ticks);
+  const u64 ticks = stream_.frameRateDen * kTicksPerSecond;  // of so many frames:
+  const u32 frames = stream_.frameRateNum;
+  words[28] = u32(ticks / frames);
+  words[133] = u32((ticks % frames << 32) / frames);
   if (mode.isMultiplexed) DescribeMultiplex(device.engineParameters->generation, &words);
   return words;
 }

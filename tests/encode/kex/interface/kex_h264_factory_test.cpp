@@ -238,6 +238,21 @@ TEST_F(KexH264FactoryTest, BrokenOutputsHideNoOthers) {
   EXPECT_EQ(Run(15, {2}), kEncodeBadArgument);
 }
 
+TEST_F(KexH264FactoryTest, TellsOfATaskThatTheFirmwareLeft) {
+  SetLevel(18);
+  ASSERT_EQ(CreateStream(1, GetFullParameters()), kEncodeOk);
+  ASSERT_EQ(Encode(), kEncodeOk);
+  u32 record[10] = {40};
+  output[3] = At(record);
+  ASSERT_EQ(Run(15, {1}), kEncodeOk);
+  reinterpret_cast<u32*>(record[7])[0] = kKexUnfinished;
+  for (const u32 status : {3, 1}) {  // it was taken up again at once
+    ASSERT_EQ(Run(15, {1}), kEncodeOk);
+    ASSERT_EQ(output[2], 1u);
+    EXPECT_EQ(record[3], status);
+  }
+}
+
 TEST_F(KexH264FactoryTest, ItemsAndPicturesMustMatch) {
   SetLevel(18);
   ASSERT_EQ(CreateStream(1, GetFullParameters()), kEncodeOk);

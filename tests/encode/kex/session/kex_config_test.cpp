@@ -65,6 +65,8 @@ TEST_F(KexConfigTest, DefaultsDependOnTheKindOfSession) {
     EXPECT_EQ(config.bufferingPeriod.initialCpbRemovalDelay[0], row.delay);
     EXPECT_EQ(config.motionEstimation.searchRangeX, row.searchRange);
     EXPECT_EQ(config.motionEstimation.search1RangeX, row.search1Range);
+    const bool overwritesSubModes = row.mode != kKexDisplay && row.preset == 5;
+    EXPECT_EQ(config.motionEstimation.imeOverwDisSubmNo, overwritesSubModes);
     EXPECT_EQ(config.groups, row.groups);
     EXPECT_TRUE(CheckKexConfig(MakeTraits(row.mode, row.preset, row.level), &config));
   }

@@ -333,7 +333,8 @@ TEST_F(KexSessionTest, DisplayFrameRates) {
     u32 num, den, ticks, fraction;  // 0: refused
   };
   for (const Case& row : {Case{60000, 1001, 1501, 0x80000000}, Case{24000, 1001, 3753, 0xC0000000},
-                          Case{61, 1}, Case{22, 1}, Case{30, 0}, Case{1, 30}}) {
+                          Case{10'000'000, 333'333, 2999, 4'282'082'394}, Case{61, 1}, Case{22, 1},
+                          Case{30, 0}, Case{1, 30}}) {
     KexDisplayParams params = {.stream = kStream, .outputMode = 4};
     params.stream.frameRateNum = row.num;
     params.stream.frameRateDen = row.den;
