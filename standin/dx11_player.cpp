@@ -1,6 +1,6 @@
 #include "standin/dx11_player.h"
 
-#include <cstring>
+#include <algorithm>
 
 namespace roz {
 namespace {
@@ -44,7 +44,7 @@ void Dx11Player::Close() {
 }
 
 void Dx11Player::Fill(u32 buffer, const std::vector<u8>& bytes) {
-  std::memcpy(host_.GetPixels(buffers[buffer].resource), bytes.data(), bytes.size());
+  std::ranges::copy(bytes, host_.GetPixels(buffers[buffer].resource));
   buffers[buffer].dataSize = u32(bytes.size());
 }
 

@@ -1,7 +1,6 @@
 #include "standin/dx9_player.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/device/device_shell.h"
 #include "decode/decode_family_traits.h"
@@ -77,7 +76,7 @@ HResult Dx9Player::Begin() {
 void Dx9Player::Fill(DxvaBufferType type, const std::vector<u8>& bytes) {
   for (D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
     if (buffer.bufferType != type) continue;
-    std::memcpy(host_.GetPixels(buffer.hostResource), bytes.data(), bytes.size());
+    std::ranges::copy(bytes, host_.GetPixels(buffer.hostResource));
     buffer.dataSize = u32(bytes.size());
   }
 }

@@ -158,10 +158,10 @@ void Gpu::RunWriteData(std::span<const u32> packet) {
 }
 
 void Gpu::RunCopyData(std::span<const u32> packet) {
-  constexpr u32 kMemory = 1, kImmediate = 5;
+  constexpr u32 kRegister = 0, kMemory = 1, kCounterRegister = 4, kImmediate = 5;
   const u32 source = packet[1] & 0xF, destination = packet[1] >> 8 & 0xF;
   const u32 bytes = (packet[1] >> 16 & 1) != 0 ? 8 : 4;
-  if (destination == 0) return;
+  if (destination == kRegister || destination == kCounterRegister) return;
   const u64 to = Address(packet[4], packet[5]);
   if (source == kMemory) return Copy(to, Address(packet[2], packet[3]), bytes);
   const u32 value[2] = {source == kImmediate ? packet[2] : 0, source == kImmediate ? packet[3] : 0};

@@ -156,9 +156,8 @@ Result KdxDecoder::SetOutputParameters(VideoDevice* device, const DecodeDescript
   }
 
   const bool scales = output.width != coded.width || output.height != coded.height;
-  if (scales && traits_.hasFilterTable) {
-    const Result result = codec_->SetOutputScaling(output);
-    if (result != kResultOk && result != kResultNotHandled) return kResultFailed;
+  if (scales && traits_.hasFilterTable && codec_->SetOutputScaling(output) != kResultOk) {
+    return kResultFailed;  // there is no filter for this size
   }
   codec_->downscaleMode = scales;
   codec_->downscaledWidth = width;

@@ -7,6 +7,13 @@
 
 namespace roz {
 
+Result ThreadedDecodeDeviceWrapper::Create(VideoDevice*) {
+  isStarted_ = false;
+  return kResultOk;
+}
+
+void ThreadedDecodeDeviceWrapper::Destroy(VideoDevice*) { JoinWorker(); }
+
 Result ThreadedDecodeDeviceWrapper::Initialize(VideoDevice* device,
                                                const DecodeCreateRequest& request) {
   if (isStarted_) return kResultOk;

@@ -13,6 +13,8 @@ class ThreadedDecodeDeviceWrapper : public DecodeDeviceWrapper {
  public:
   using DecodeDeviceWrapper::DecodeDeviceWrapper;
 
+  Result Create(VideoDevice* device) override;
+  void Destroy(VideoDevice* device) override;
   Result Initialize(VideoDevice* device, const DecodeCreateRequest& request) override;
   Result Execute(VideoDevice* device) override;
 

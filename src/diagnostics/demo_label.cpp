@@ -19,15 +19,15 @@ constexpr char kLabelFile[] = "kelvvaml.dat";
 constexpr ResourceFormat kLabelFormats[] = {ResourceFormat::XRGB8888, ResourceFormat::NV12,
                                             ResourceFormat::YUY2, ResourceFormat::AYUV8888};
 
-// An uncompressed bitmap of 24 bits, whose rows need no padding. The lowest one comes first.
+// An uncompressed bitmap of 24 bits, whose rows need no padding. The top one ends the image.
 struct Bitmap {
   u32 width = 0, height = 0;  // both even; 0: the file is no such bitmap
+  u32 end = 0;                // of the image
   std::vector<u8> file;
 
   const u8* GetPixel(u32 x, u32 y) const {  // blue, green, red
-    return &file[kHeaderBytes + 3 * (size_t(height - 1 - y) * width + x)];
+    return &file[end - 3 * (size_t(y + 1) * width - x)];
   }
-  static constexpr u32 kHeaderBytes = 54;
 };
 
 template <typename T>
@@ -38,22 +38,25 @@ T Read(const std::vector<u8>& file, u32 offset) {
 }
 
 Bitmap ReadBitmap(const char* name) {
-  constexpr u32 kMaxBytes = 16 << 20, kMaxSide = 4096;
+  constexpr u32 kHeaderBytes = 54, kMaxBytes = 16 << 20, kMaxSide = 4096;
   Bitmap bitmap;
   std::FILE* const file = OpenFile(name, true, kOpenRead);
   if (file == nullptr) return bitmap;
   bitmap.file.resize(kMaxBytes);
   bitmap.file.resize(std::fread(bitmap.file.data(), 1, kMaxBytes, file));
   std::fclose(file);
-  if (bitmap.file.size() <= Bitmap::kHeaderBytes || Read<u16>(bitmap.file, 28) != 24) return bitmap;
+  if (bitmap.file.size() <= kHeaderBytes || Read<u16>(bitmap.file, 28) != 24) return bitmap;
 
+  const u32 fileBytes = Read<u32>(bitmap.file, 2), imageBytes = Read<u32>(bitmap.file, 34);
   const u32 width = Read<u32>(bitmap.file, 18), height = Read<u32>(bitmap.file, 22);
   const bool isSound = width != 0 && height != 0 && width <= kMaxSide && height <= kMaxSide &&
-                       width % 4 == 0 && height % 2 == 0 &&
-                       bitmap.file.size() - Bitmap::kHeaderBytes >= 3 * u64(width) * height;
+                       width % 4 == 0 && height % 2 == 0 && imageBytes >= 3 * width * height &&
+                       fileBytes <= bitmap.file.size() &&
+                       u64(kHeaderBytes) + imageBytes <= fileBytes;
   if (isSound) {
     bitmap.width = width;
     bitmap.height = height;
+    bitmap.end = kHeaderBytes + imageBytes;
   }
   return bitmap;
 }

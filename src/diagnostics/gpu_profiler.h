@@ -119,6 +119,7 @@ class GpuProfiler : public RootObject {
   std::unique_ptr<ThreadTraceFilterList> traceFilter_;
   std::unique_ptr<Socket> traceHost_;
   const char* traceFolder_ = nullptr;
+  u64 traceTimeMs_ = 0;                            // of the last one
   std::deque<std::shared_ptr<DumpJob>> dumpJobs_;  // oldest first
 };
 

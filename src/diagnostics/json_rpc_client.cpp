@@ -28,6 +28,7 @@ JsonWriter& JsonRpcClient::BeginRequest(const char* method) {
 }
 
 u32 JsonRpcClient::SendRequest() {
+  if (writer_.Text().empty()) return 0;
   writer_.EndObject();
   const std::string_view text = writer_.Text();
   if (connection_.SendScrambled(text.data(), u32(text.size())) != kResultOk) {

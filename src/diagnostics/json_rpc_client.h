@@ -18,7 +18,7 @@ class JsonRpcClient : public RootObject {
   explicit JsonRpcClient(DebugMonitorConnection& connection) : connection_(connection) {}
 
   JsonWriter& BeginRequest(const char* method);  // the caller writes one value: the parameters
-  u32 SendRequest();                             // the request's number
+  u32 SendRequest();                             // the request's number; 0: there is none
 
   // At the value of "result", when that answer is there and is a good one; else null.
   JsonReader* ReceiveResponse(u32 requestId);

@@ -30,7 +30,8 @@ class SharedPageRegistry : public RootObject {
   // levels.
   Result Register(VideoDevice* device, u32 level, EngineKind engine, u32* index, u32* pageAddress,
                   u32* pageHandle);
-  Result Unregister(VideoDevice* device, u32 index);
+  // The registry knows the page itself, so encoders need not name theirs.
+  Result Unregister(VideoDevice* device, u32 index, u32 pageAddress = 0, u32 pageHandle = 0);
   Result SetLevel(VideoDevice* device, u32 index, u32 level);
 
   // Asks again, after the state of the engines has changed.

@@ -142,7 +142,8 @@ Result GpuProfiler::DumpTrace(VideoDevice* device) {
   job->host = traceHost_.get();
   char name[1022];
   const i32 frame = i32(frameNumber_);
-  const u32 time = u32(os::GetCurrentTimeMs());
+  traceTimeMs_ = std::max(os::GetCurrentTimeMs(), traceTimeMs_ + 1);  // each has its own name
+  const u32 time = u32(traceTimeMs_);
   if (TracesFrames(device)) {
     std::snprintf(name, sizeof(name), "%smmd_solid_tt_frame=%d_time=%u.ttmm", traceFolder_, frame,
                   time);

@@ -273,6 +273,39 @@ TEST_F(CapDescriptions, BuiltInClassesLoad) {
   EXPECT_EQ(FindCapModel(52), nullptr);
 }
 
+TEST(BuiltInModel, LeavesOutWhatTheHardwareLacks) {
+  const CapModelRoot& model = *FindCapModel(53);
+  CapFeatureBlock features = {};
+  for (const FeatureWord& word : GetFeatureWords()) {
+    features.*word.word = model.hardware[0].*word.hardware;
+  }
+  size_t values = 0, passes = 0, surfaces = 0;
+  for (const CapModelPipeline& source : model.pipelines) {
+    constexpr u32 kSuperResolution = 13;
+    if (std::ranges::find(source.features, kSuperResolution, &CapModelCMFeature::cmId) !=
+        source.features.end()) {
+      continue;
+    }
+    CapPipeline pipeline;
+    ASSERT_EQ(pipeline.Initialize(source, {.classId = 53, .features = &features}), kResultOk);
+    for (const CapCmFeature& stage : pipeline.stages) {
+      values += stage.values.size();
+      for (const CapFeatureValue& value : stage.values) {
+        passes += value.shaders.size();
+        surfaces += value.surfaces.size();
+      }
+    }
+    // What sets a variant apart is the last to give way.
+    if (&source != &model.pipelines[1]) continue;
+    std::vector<u32> order;
+    for (const CapCmFeature& stage : pipeline.stages) order.push_back(stage.cmId);
+    EXPECT_EQ(order, (std::vector<u32>{12, 1, 2, 3, 4, 5, 14, 8, 17, 18, 9, 10}));
+  }
+  EXPECT_EQ(values, 298u);
+  EXPECT_EQ(passes, 975u);
+  EXPECT_EQ(surfaces, 1296u);
+}
+
 TEST(CapFeatureRecords, StagesNeedTheirFeatures) {
   CapFeatureBlock block = {.denoise = 2, .dynamicContrast = 1, .imageStabilization = 2};
   EXPECT_TRUE(IsCmFeatureEnabled(block, 10));

@@ -309,6 +309,22 @@ TEST_F(KdxDecoderTest, OutputIsScaledOnlyAsTheFamilyCan) {
   }
 }
 
+TEST(KdxDecoder, OutputIsOnlyScaledWithAFilter) {
+  DecodeSession session(GpuVariant::k142a);
+  FakeVideoDevice& device = session.device;
+  device.shell->capEvents = Make<CapEventFrontEnd>(false);
+  KdxDecoder decoder;
+  const auto stream = CreateDecodeStream(&decoder, false);
+  ASSERT_EQ(stream->Initialize(
+                &device,
+                {.width = 640, .height = 480, .format = ResourceFormat::NV12, .codec = kCodecHevc}),
+            kResultOk);
+  EXPECT_EQ(stream->SetOutputParameters(&device, {320, 480, ResourceFormat::NV12}), kResultFailed);
+  EXPECT_EQ(stream->SetOutputParameters(&device, {320, 240, ResourceFormat::NV12}), kResultOk);
+  EXPECT_EQ(stream->SetOutputParameters(&device, {640, 480, ResourceFormat::NV12}), kResultOk);
+  stream->Release(&device);
+}
+
 // --- With a thread
 
 TEST_F(KdxDecoderTest, AThreadMakesTheCodecAndSubmitsNothing) {
@@ -340,6 +356,18 @@ TEST_F(KdxDecoderTest, FailureOnTheThreadShowsInThePictures) {
   EXPECT_EQ(stream->SetCodecMode(&device, true), kResultFailed);
   u8 report[16];
   EXPECT_EQ(stream->GetStatusReport(&device, report, sizeof(report)), kResultFailed);
+}
+
+TEST_F(KdxDecoderTest, AThreadedStreamCanBeMadeAnew) {
+  Open(true);
+  stream->Release(&device);
+  EXPECT_EQ(stream->Initialize(&device, request), kResultOk) << "nothing happens";
+  EXPECT_FALSE(stream->IsOpened());
+  stream->Destroy(&device);
+  ASSERT_EQ(stream->Create(&device), kResultOk);
+  ASSERT_EQ(stream->Initialize(&device, request), kResultOk);
+  ASSERT_EQ(stream->SetRenderTarget(&device, target), kResultOk);
+  EXPECT_EQ(Play(), kResultOk);
 }
 
 TEST_F(KdxDecoderTest, CanGoWhileItsThreadWorks) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <string>
 
 #include "core/adapter/platform_info.h"
+#include "core/settings/driver_settings.h"
 #include "diagnostics/gpu_timestamp_buffer.h"
 #include "diagnostics/json_reader.h"
 #include "diagnostics/json_writer.h"
@@ -12,6 +14,7 @@
 #include "diagnostics/thread_trace.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/thread_trace_controller.h"
+#include "platform/os_machine.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
@@ -67,6 +70,30 @@ TEST_F(Profiler, AFailedSetUpLeavesNothingAndIsTriedAgain) {
   EXPECT_EQ(device.liveResources, 0);
   profiler.EnsureInitialized(&device);
   EXPECT_NE(profiler.timestampBuffer, nullptr);
+}
+
+TEST_F(Profiler, TracesEachPassIntoAFileOfItsOwn) {
+  const std::string folder =
+      std::filesystem::temp_directory_path() / ("roz_traces" + std::to_string(os::GetProcessId()));
+  std::filesystem::create_directories(folder);
+  const std::string path = folder + "/";
+  GetMachine().registry["SYSTEM\\DXVA"] = {
+      {"ThreadTracingDumpPath", {path.begin(), path.end()}, os::kRegistryText}};
+  device.shell->settings->ReadSettings("SYSTEM");
+  device.SetSetting(kSetting_EnableThreadTracing, 1);
+  profiler.BeginFrame(&device);
+  for (u32 i = 0; i < 5; ++i) RunPass();
+  profiler.EndFrame(&device);
+  RunPass();  // no longer in the window
+
+  u32 count = 0;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    EXPECT_EQ(file.file_size(), 36 + 16 * profiler.traceController->GetEngineCount(&device));
+    ++count;
+  }
+  EXPECT_EQ(count, 5u);
+  GetMachine().registry.clear();
+  std::filesystem::remove_all(folder);
 }
 
 TEST(GpuTimestampBuffer, KnowsWhichPositionsAreRetired) {

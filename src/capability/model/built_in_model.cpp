@@ -57,34 +57,34 @@ constexpr PipelineKey k58[] = {{1},     {3},     {7},      {5},      {6},      {
 struct ClassRow {
   u32 classId;
   std::span<const PipelineKey> pipelines;
-  f32 decodeMegabytes[14];  // by pipeline id
+  u32 decodeKilobytes[14];  // by pipeline id
 };
 
-constexpr ClassRow kClasses[] = {{57, k57, {}},
-                                 {53,
-                                  k53,
-                                  {0, 140.75f, 136.72f, 23.695f, 29.475f, 274.95f, 165.11f, 137.54f,
-                                   316.63f, 193.77f, 158.38f, 142.24f}},
-                                 {56,
-                                  k56,
-                                  {0, 140.75f, 136.72f, 23.696f, 29.476f, 274.95f, 165.11f, 137.54f,
-                                   316.63f, 193.64f, 158.38f, 142.24f, 35.389f, 378.23f}},
-                                 {50,
-                                  k50,
-                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.53f, 327.8f, 299.69f,
-                                   667.16f, 413.75f, 340.63f, 323.19f, 75.463f}},
-                                 {51,
-                                  k50,
-                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.52f, 327.8f, 299.68f,
-                                   664.05f, 410.5f, 340.63f, 323.19f, 75.463f}},
-                                 {54,
-                                  k54,
-                                  {0, 306.24f, 297.34f, 50.876f, 63.277f, 581.52f, 327.8f, 299.69f,
-                                   667.16f, 413.74f, 343.74f, 323.19f, 75.602f}},
-                                 {58,
-                                  k58,
-                                  {0, 295.87f, 289.68f, 51.026f, 61.805f, 560.65f, 314.42f, 289.18f,
-                                   653.82f, 402.46f, 330.61f, 450.09f, 74.129f, 800.1f}}};
+constexpr ClassRow kClasses[] = {
+    {57, k57, {}},
+    {53,
+     k53,
+     {0, 140750, 136720, 23695, 29475, 274950, 165110, 137540, 316630, 193770, 158380, 142240}},
+    {56,
+     k56,
+     {0, 140750, 136720, 23696, 29476, 274950, 165110, 137540, 316630, 193640, 158380, 142240,
+      35389, 378230}},
+    {50,
+     k50,
+     {0, 306240, 297340, 50876, 63277, 581530, 327800, 299690, 667160, 413750, 340630, 323190,
+      75463}},
+    {51,
+     k50,
+     {0, 306240, 297340, 50876, 63277, 581520, 327800, 299680, 664050, 410500, 340630, 323190,
+      75463}},
+    {54,
+     k54,
+     {0, 306240, 297340, 50876, 63277, 581520, 327800, 299690, 667160, 413740, 343740, 323190,
+      75602}},
+    {58,
+     k58,
+     {0, 295870, 289680, 51026, 61805, 560650, 314420, 289180, 653820, 402460, 330610, 450090,
+      74129, 800100}}};
 
 CapModelHardware MakeHardware(u32 classId) {
   struct Row {
@@ -183,8 +183,10 @@ std::vector<u32> ModelBuilder::GetFeatures(PipelineKey key) const {
   if (classId_ == 54 && isConverted) {
     return {kContrast, kOutput, kComposition, kFrameRateConversion};
   }
-  std::vector<u32> features = {kDenoise, kDetail, kContrast, kOutput};
+  std::vector<u32> features;
+  if (key.variant != 0) features.push_back(key.variant);  // first among those that count as much
   const auto add = [&](std::initializer_list<u32> more) { features.insert(features.end(), more); };
+  add({kDenoise, kDetail, kContrast, kOutput});
   switch (classId_) {
     case 57:
       if (id == 3 || id == 4) add({kNoise});
@@ -208,7 +210,6 @@ std::vector<u32> ModelBuilder::GetFeatures(PipelineKey key) const {
   } else {
     add({id == 1 || id == 3 || isFilm ? kScaling : kComposition});
   }
-  if (key.variant != 0) add({key.variant});
   return features;
 }
 
@@ -337,10 +338,11 @@ CapModelRoot ModelBuilder::BuildClass(const ClassRow& row) {
     if (isConverted && classId_ != 58 && (key.id == 2 || key.id == 4)) {
       decodeId = key.id == 2 ? 10 : 12;
     }
-    const f32 megabytes = row.decodeMegabytes[decodeId];
-    if (megabytes != 0) {
+    u32 kilobytes = row.decodeKilobytes[decodeId];
+    if (classId_ == 51 && key.id == 10 && key.variant == kSuperResolution) kilobytes = 340500;
+    if (kilobytes != 0) {
       pipeline.decodes = storage_.KeepOne(
-          CapModelDecode{key.id == 11 && classId_ != 58 ? 128u : 2u, megabytes * 1000000});
+          CapModelDecode{key.id == 11 && classId_ != 58 ? 128u : 2u, f32(kilobytes * 1000)});
     }
     pipelines.push_back(pipeline);
   }

@@ -126,7 +126,7 @@ bool IsSwitchedOn(std::span<const u8> profile) {
 enum class ValueForm : u8 { Byte, Word, Float, Flag };
 
 struct SettingRow {
-  const char* name;  // "Gain*": also with a digit behind it
+  const char* name;  // "Name#": with a digit from 1 to 6 behind it
   u16 offset;
   ValueForm form = ValueForm::Word;
   u8 flagBit = 0;
@@ -140,8 +140,9 @@ constexpr SettingRow kFullRows[] = {
     {"BasicTint", AT(hue), ValueForm::Float},
     {"ColorStretchStd", AT(colorStretchOn), ValueForm::Byte},
     {"ColorStretchAdv", AT(colorStretchOn), ValueForm::Byte},
-    {"ColStretchGain*", AT(colorStretchGain)},
-    {"ColStretchAngl*", AT(colorStretchAngle)},
+    {"ColStretchGain", AT(colorStretchGain)},
+    {"ColStretchGain#", AT(colorStretchGain)},
+    {"ColStretchAngl#", AT(colorStretchAngle)},
     {"FTnCrctEnbl", AT(fleshtoneOn), ValueForm::Byte},
     {"FTnCrct", AT(fleshtoneStrength)},
     {"EdgeEnhancement", AT(detailOn), ValueForm::Byte},
@@ -210,11 +211,10 @@ constexpr RecordRow kRecordRows[] = {
 };
 
 bool Matches(std::string_view pattern, std::string_view name) {
-  if (pattern.back() != '*') return pattern == name;
+  if (pattern.back() != '#') return pattern == name;
   pattern.remove_suffix(1);
-  if (!name.starts_with(pattern)) return false;
-  name.remove_prefix(pattern.size());
-  return name.empty() || (name.size() == 1 && name[0] >= '1' && name[0] <= '6');
+  return name.size() == pattern.size() + 1 && name.starts_with(pattern) && name.back() >= '1' &&
+         name.back() <= '6';
 }
 
 void StoreValue(const SettingRow& row, const ProfileSetting& setting, u8* at) {

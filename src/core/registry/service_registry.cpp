@@ -31,6 +31,7 @@ Filing* FindFiling(ServiceRegistry& registry, const SlotTableBase* object, Regis
 }  // namespace
 
 void AttachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind kind) {
+  if (object == nullptr) return;
   ServiceRegistry& registry = GetRegistry();
   const ScopedLock lock(registry.mutex);
   Filing* filing = FindFiling(registry, object, kind);

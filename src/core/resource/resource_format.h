@@ -48,6 +48,11 @@ enum class ResourceFormat : u32 {
   R32 = 35
 };
 
+// Ten bits of red, green and blue, whatever range they stand for.
+constexpr bool IsTenBitRgb(ResourceFormat format) {
+  return format == ResourceFormat::RGB2101010 || format == ResourceFormat::RGB2101010_XR_BIAS;
+}
+
 // Names for reports; an unknown format or mode has the name of number 0.
 struct SurfaceFormatNameTable {
   static const char* Lookup(ResourceFormat format);

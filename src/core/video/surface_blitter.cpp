@@ -65,6 +65,12 @@ bool IsDownscale(Format from, Format to, const FloatRect& fromRect, const FloatR
          (GetWidth(fromRect) > GetWidth(toRect) || GetHeight(fromRect) > GetHeight(toRect));
 }
 
+BlitParams WithoutFilter(BlitParams params) {
+  params.flags &= ~u32(kBlitFilter);
+  params.filterArgument = 0;
+  return params;
+}
+
 // Rectangles of a stacked surface count rows of both fields.
 FloatRect ToFieldRect(const VideoResource& resource, FloatRect rect) {
   if (resource.format == Format::NV12Stacked) {
@@ -135,8 +141,7 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
   // Pictures that have had their detail enhanced are not filtered again.
   const auto* const record = static_cast<const FrameRecord*>(from->blobs.Get(0));
   if (record != nullptr && record->legacyDetail != 0 && (params.flags & kBlitFilter) != 0) {
-    request.params.flags &= ~u32(kBlitFilter);
-    request.params.filterArgument = 0;
+    request.params = WithoutFilter(params);
   }
 
   const bool mayScale = mayConvert && (params.flags & kBlitFilter) != 0;
@@ -162,9 +167,9 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
   }
   if (isPackedConversion) return RunConversion(request);
   if (mayScale && IsPackedRgb(source) && source == target) {
-    return fromRect != nullptr && HasSameSize(request.fromRect, request.toRect)
-               ? CopyFrames(request)
-               : RunScaling(request, true);
+    if (!HasSameSize(request.fromRect, request.toRect)) return RunScaling(request, true);
+    request.params = WithoutFilter(params);
+    return CopyFrames(request);
   }
   if (isXrgbCopy && mayConvert) return CopyFrames(request);
   if (mayScale && isSemiPlanar && hasFrames) return RunScaling(request, false);

@@ -285,9 +285,10 @@ void CheckVideoProcessorFormatConversion(VideoDevice* device, HostObject11* hand
   const bool allowsHlg = device->GetSettingValue(kSetting_EnableHLGSupport) == 1;
   const FormatGroup from = GetGroup(conversion->inputFormat);
   const FormatGroup to = GetGroup(conversion->outputFormat);
-  const bool takesInput = from != FormatGroup::P010 || enumerator->TakesP010();
+  const bool hasP010 = from == FormatGroup::P010 || to == FormatGroup::P010;
   conversion->isSupported =
-      takesInput && Contains(GetInputSpaces(from, allowsHlg), conversion->inputColorSpace) &&
+      (!hasP010 || enumerator->TakesP010()) &&
+      Contains(GetInputSpaces(from, allowsHlg), conversion->inputColorSpace) &&
       Contains(GetOutputSpaces(to, allowsHlg), conversion->outputColorSpace) && Converts(from, to);
 }
 

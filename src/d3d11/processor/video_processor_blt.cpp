@@ -325,7 +325,7 @@ void ProcessorBlt::ListAccesses() {
 // --- Which Blts are simple
 
 bool IsConvertedAlone(ResourceFormat format) {
-  return format == R16G16B16A16F || format == RGB2101010 || format == P010;
+  return format == R16G16B16A16F || IsTenBitRgb(format) || format == P010;
 }
 
 // Whether a stream's colours differ from the output's by more than the formats say.
@@ -354,7 +354,7 @@ bool IsSimpleFormatPair(const VideoResource& input, const VideoResource& output)
   if (from == YUY2 && to == YUY2) return true;
   if (!input.IsSemiPlanar() && from != YUY2) return false;
   return to == XRGB8888 || to == ARGB8888 || to == ABGR8888 || to == R16G16B16A16F ||
-         to == RGB2101010;
+         IsTenBitRgb(to);
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
 
   // Bytes; 0: the codec has no such buffer. One whose size stays keeps its content in Resize.
   virtual u64 GetDpbSize() const { return 0; }
+  virtual u32 GetDpbHints() const { return 0; }  // more ResourceCreateFlags
   virtual u64 GetWorkBufferSize() const { return 0; }
   virtual DecodeBufferAccess GetWorkBufferAccess() const { return kBufferForGpu; }
 
@@ -86,7 +87,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
   Result CreateBitstreamBuffers(VideoDevice* device);
   Result SizeSessionBuffers(VideoDevice* device);
   Result SizeBuffer(VideoDevice* device, SessionBuffer* buffer, u64 bytes, u32 memoryRegion,
-                    DecodeBufferAccess access) const;
+                    DecodeBufferAccess access, u32 hints = 0) const;
   Result FinishBitstream(VideoDevice* device);
   DecodeBufferRing* GetFrameRing() {
     return isTiered_ ? tieredPool_.GetCurrentRing() : &bitstreamRing_;

@@ -135,10 +135,11 @@ Result KdxCodecDecoderBase::BuildMessage(VideoDevice* device, KdxMessageType typ
 
 Result KdxCodecDecoderBase::SetCodedSize(u32 width, u32 height) {
   if (width == 0 || height == 0) return kResultFailed;
+  if (width == width_ && height == height_) return kResultOk;
   if (codec != 0 && caps_ != nullptr && !caps_->IsSizeSupported(width, height, codec)) {
     return kResultFailed;
   }
-  if (width != width_ || height != height_) sizeChanged_ = true;
+  sizeChanged_ = true;
   width_ = width;
   height_ = height;
   return kResultOk;

@@ -12,10 +12,10 @@ constexpr u8 kIndexMask = 0x7F;
 
 // What the decoder block's tables hold.
 bool IsValid(const HevcPictureParameters& in) {
-  constexpr u32 kMostPictures = 16, kSmallestCtbLog2 = 4, kLargestCtbLog2 = 6;
+  constexpr u32 kMostPictures = 16, kLargestCtbLog2 = 6;
   const u32 ctbLog2 = in.log2MinLumaCodingBlockMinus3 + 3 + in.log2DiffMaxMinLumaCodingBlock;
-  return in.maxDecPicBufferingMinus1 < kMostPictures && ctbLog2 >= kSmallestCtbLog2 &&
-         ctbLog2 <= kLargestCtbLog2 && in.numTileColumnsMinus1 <= std::size(in.columnWidthMinus1) &&
+  return in.maxDecPicBufferingMinus1 < kMostPictures && ctbLog2 <= kLargestCtbLog2 &&
+         in.numTileColumnsMinus1 <= std::size(in.columnWidthMinus1) &&
          in.numTileRowsMinus1 <= std::size(in.rowHeightMinus1);
 }
 

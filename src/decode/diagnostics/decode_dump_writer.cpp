@@ -184,12 +184,12 @@ void DecodeDumpWriter::DumpSubmission(VideoDevice* device, const DecodeSubmissio
   };
   if (capture == nullptr) {
     dump(kMessageLevel, "Message", work.messageBuffer, kMessageBytes, 0);
-    dump(kBitstreamLevel, "Bitstream", work.bitstreamBuffer, work.bitstreamCapacity,
+    dump(kBitstreamLevel, "Bitstream", work.bitstreamBuffer, work.bitstreamSize,
          work.bitstreamOffset);
   } else if (TestDecoderLogLevel(1, kDumpFeedback)) {
     capture->CaptureMessage(device, target, frameNumber, work.messageBuffer, kMessageBytes);
-    capture->CaptureBitstream(device, target, frameNumber, work.bitstreamBuffer,
-                              work.bitstreamCapacity, work.bitstreamOffset);
+    capture->CaptureBitstream(device, target, frameNumber, work.bitstreamBuffer, work.bitstreamSize,
+                              work.bitstreamOffset);
   }
   for (const SubmissionDump& buffer : kSubmissionBuffers) {
     dump(buffer.level, buffer.name, work.*buffer.buffer, work.*buffer.bytes, 0);

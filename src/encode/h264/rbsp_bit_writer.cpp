@@ -58,9 +58,10 @@ Result RbspBitWriter::PutByte(u8 byte, u32 bits) {
 }
 
 Result RbspBitWriter::PutUe(u32 value) {
-  const u32 length = std::bit_width(value + 1);
+  const u32 code = std::min(value, 0xFFFFFFFEu) + 1;
+  const u32 length = std::bit_width(code);
   const Result result = PutBits(0, length - 1);
-  return result == kResultOk ? PutBits(value + 1, length) : result;
+  return result == kResultOk ? PutBits(code, length) : result;
 }
 
 Result RbspBitWriter::PutSe(i32 value) {

@@ -46,7 +46,7 @@ class RbspBitWriter {
 
   // The first byte that the sink refuses ends a call.
   Result PutBits(u32 value, u32 count);  // up to 32, from the low end
-  Result PutUe(u32 value);               // an Exp-Golomb code, as the next; not of 0xFFFFFFFF
+  Result PutUe(u32 value);               // an Exp-Golomb code, as the next; 0xFFFFFFFF has none
   Result PutSe(i32 value);
   Result AlignToByte();  // with zeros
 

@@ -33,10 +33,11 @@ Result XepSessionHandle::Open(VideoDevice* device, u32 instance) {
   isThirdInstance_ = instance == 2;
   result = Initialize(*options);
   if (result == kResultOk && callback.function != nullptr) {
-    // Hosts that can't tell when work is done have the callback come at once.
+    // Where nobody can tell when work is done, the callback comes at once.
     const auto wait = [this](u32 value) {
       const Result done = submitter_->WaitForCompletion(value);
-      return done == kResultOk || done == kResultNotHandled;
+      if (done != kResultOk && done != kResultNotHandled) ROZ_LOG(kLogXepEncode);
+      return true;
     };
     result = worker_.Start(wait, [this](u64) { callback.function(callback.context); });
   }

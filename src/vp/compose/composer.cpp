@@ -37,8 +37,12 @@ bool IsComposedByLayer(const VideoDevice& device, const FloatRect& rect,
       device.GetSettingValue(kSetting_VForcePCOMMultipass) == 1) {
     return true;
   }
-  for (u32 i = 1; i < layers.GetCount(); ++i) {
-    if (layers.GetRequest(i)->rotation != layers.GetRequest(0)->rotation) return true;
+  const PcomBltRequest* first = nullptr;  // solid colours have no direction
+  for (u32 i = 0; i < layers.GetCount(); ++i) {
+    const PcomBltRequest& request = *layers.GetRequest(i);
+    if (request.surface == nullptr) continue;
+    if (first == nullptr) first = &request;
+    if (request.rotation != first->rotation) return true;
   }
   return false;
 }

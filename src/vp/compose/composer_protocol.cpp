@@ -197,9 +197,8 @@ u32 PcomComposer::OpenOutput(VideoDevice* device, u32 display, u32* freeSurfaces
   HostFlagSwitch* const flag = device->hostFlagSwitch.get();
   if (flag == nullptr) return kPcomOk;
   if (!IsOverlay() && !flag->IsActive()) return kPcomNotSupported;
-  if (flag->Switch(device, true, IsOverlay()) != kResultOk) return kPcomNotSupported;
-  hasHostFlag_ = true;
-  return kPcomOk;
+  hasHostFlag_ = true;  // a refused one counts, too
+  return flag->Switch(device, true, IsOverlay()) == kResultOk ? kPcomOk : kPcomNotSupported;
 }
 
 u32 PcomComposer::OpenOverlay(VideoDevice* device, u32 display) {
@@ -290,7 +289,8 @@ void PcomComposer::Close(VideoDevice* device) {
   outputFormat_ = ResourceFormat::XRGB8888;
   outputRotation_ = 0;
   target_ = nullptr;
-  isFullScreen_ = isFullScreenSuppressed_ = false;
+  isFullScreen_ = false;
+  isFullScreenSuppressed_ = true;
   hasFlipData_ = false;
   mainFrameRate_ = 0;
   hasFrameRateChanged_ = false;
@@ -304,9 +304,6 @@ u32 PcomComposer::SetOutput(VideoDevice* device, const PcomOutputRequest* reques
   if (request == nullptr || request->size != sizeof *request) return kPcomInvalidArgument;
   if (state_ != State::Open && state_ != State::Rendered) return kPcomFailed;
   const u32 flags = request->flags;
-  if (IsStereo() && (flags & (kPcomOutputFirstView | kPcomOutputSecondView)) == 0) {
-    return kPcomInvalidArgument;
-  }
   const bool hasFlipData = (flags & kPcomOutputHasFlipData) != 0 &&
                            outputFormat_ == ResourceFormat::AYUV2101010 && IsOverlay();
   if (hasFlipData && request->flipData == nullptr) return kPcomInvalidArgument;
@@ -332,8 +329,10 @@ u32 PcomComposer::SetOutput(VideoDevice* device, const PcomOutputRequest* reques
 u32 PcomComposer::SetTarget(VideoDevice* device, const PcomOutputRequest& request,
                             VideoResource* target) {
   const FloatRect rect = ToFloatRect(request.rect);
+  const bool lacksView =
+      IsStereo() && (request.flags & (kPcomOutputFirstView | kPcomOutputSecondView)) == 0;
   if (IsOverlay()) {
-    if (target != nullptr) return kPcomInvalidArgument;
+    if (target != nullptr || lacksView) return kPcomInvalidArgument;
     if (!ring_.HasRoom()) return kPcomNoFreeSurface;
     target = device->GetOverlayController()->GetSurface(ring_.write);
     if (target == nullptr) return kPcomFailed;
@@ -344,6 +343,7 @@ u32 PcomComposer::SetTarget(VideoDevice* device, const PcomOutputRequest& reques
     if (device->hostFlagSwitch != nullptr && !device->hostFlagSwitch->IsActive()) {
       return kPcomFailed;
     }
+    if (lacksView) return kPcomInvalidArgument;
     outputFormat_ = ResourceFormat::XRGB8888;
     if (target->IsSemiPlanar()) {
       if (device->GetSettingValue(kSetting_PcomEnableNV12Target) != 1) return kPcomInvalidArgument;

@@ -141,7 +141,7 @@ enum PcomStreamFlags : u32 {
 
 inline constexpr u32 kPcomReducedSize = 1;  // option: a main video goes through 720 x 480
 
-// A further place where the videos are shown.
+// A place where the videos are seen through the layers above them.
 struct PcomWindow {
   u32 kind = 0;  // 0 the main video, 1 with the sub-video on it
   PcomRect rect;

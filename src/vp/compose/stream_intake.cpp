@@ -25,11 +25,11 @@ bool IsVideo(const PcomStreamEntry& entry) {
   return entry.kind == kPcomMainVideo || entry.kind == kPcomSubVideo;
 }
 
-// Moves a layer into the frame, its source with it. false: nothing of it is seen.
-bool ClipEntry(PcomStreamEntry* entry, const PcomRect& destination, const FloatRect& frame) {
-  const PcomRect clipped = ClampIntRectToRect(destination, frame);
+// Leaves the part of a layer that lies in a window of the frame. false: nothing of it is seen.
+bool ClipEntry(PcomStreamEntry* entry, const PcomRect& window, const FloatRect& frame) {
+  const PcomRect clipped = ClampIntRectToRect(window, frame);
   if (clipped.IsEmpty()) return false;
-  entry->source = CropSourceToClip(entry->source, destination, clipped);
+  entry->source = CropSourceToClip(entry->source, entry->destination, clipped);
   entry->destination = clipped;
   return true;
 }
@@ -66,13 +66,13 @@ u32 PcomComposer::SetStreams(VideoDevice* device, const PcomStreamSet* set,
   if (count == 0 || count > kMaxPcomStreams || view > 1 || surfaces == nullptr) {
     return kPcomInvalidArgument;
   }
-  std::vector<PcomStreamEntry> entries(set->entries[view], set->entries[view] + count);
+  entries_.assign(set->entries[view], set->entries[view] + count);
   VideoResource* inputs[kMaxPcomStreams];
   std::copy_n(surfaces, count, inputs);
 
-  u32 result = UploadSystemMemoryLayers(device, entries.data(), count, inputs);
+  u32 result = UploadSystemMemoryLayers(device, entries_.data(), count, inputs);
   for (u32 i = 0; i < count && result == kPcomOk; ++i) {
-    result = AddStream(device, entries[i], inputs[i], &requests_[view]);
+    result = AddStream(device, entries_[i], inputs[i], &requests_[view]);
   }
   if (result == kPcomOk) state_ = State::HasStreams;
   return result;
@@ -122,7 +122,7 @@ u32 PcomComposer::AddStream(VideoDevice* device, PcomStreamEntry entry, VideoRes
              : result;
 }
 
-// The videos once more at other places.
+// The videos once more, in the windows that they have through the layers above them.
 u32 PcomComposer::AddWindows(VideoDevice* device, const PcomStreamEntry& entry,
                              PcomBltRequestList* layers) {
   if (entry.windowCount > kMaxPcomWindows) return kPcomInvalidArgument;

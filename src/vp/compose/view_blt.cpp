@@ -78,7 +78,7 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
     PcomStreamEntry background;
     background.kind = kPcomRgb;
     background.flags = kPcomHasFillColor;
-    background.destination = TruncateRect(place);
+    background.destination = TruncateRect(frameRect_);
     const u32 result = layers.AddDefault(background);
     if (result != kPcomOk) return result;
   }

@@ -1,5 +1,7 @@
 #include "vp/convert/compute_format_converter.h"
 
+#include <utility>
+
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/video/color_conversion.h"
@@ -35,12 +37,35 @@ Result ComputeFormatConverter::ScalePlane(VideoDevice* device, SurfaceBase* to, 
   return LaunchCopyBlit(device, to, from, toRect, fromRect);
 }
 
+void ComputeFormatConverter::ReleaseResources(VideoDevice* device) {
+  reordered_.Release();
+  BicubicScaler::ReleaseResources(device);
+}
+
+Result ComputeFormatConverter::ConvertUyvyToRgb(VideoDevice* device, SurfaceBase* to,
+                                                VideoResource* from, const FloatRect& toRect,
+                                                const FloatRect& fromRect,
+                                                const ColorConversionMatrix& matrix, f32 gamma) {
+  const u32 flags = from->protectedContent ? kCreateProtected : kCreateHeapGiven;
+  Result result =
+      reordered_.Ensure(device, from->width, from->height, ResourceFormat::YUY2, {.flags = flags});
+  if (result == kResultOk) {
+    result =
+        LaunchUyvyToYvyu(device, reordered_.GetPlane(), from->GetPlaneSet(kFrame)->GetPlane(0));
+  }
+  if (result != kResultOk) return result;
+  ColorConversionMatrix exchanged = matrix;  // V comes where U should be
+  for (u32 row = 0; row < 4; ++row) std::swap(exchanged.m[3 * row + 1], exchanged.m[3 * row + 2]);
+  return LaunchYuy2ToRgb(device, to, reordered_.GetPlane(), toRect, fromRect, exchanged, gamma);
+}
+
 Result ComputeFormatConverter::ScaleToRgb(VideoDevice* device, VideoResource* to,
                                           VideoResource* from, const FloatRect& toRect,
                                           const FloatRect& fromRect, const BlitParams& params) {
   const bool isRgb =
       to->format == ResourceFormat::XRGB8888 || to->format == ResourceFormat::ARGB8888;
-  const bool isPacked = from->format == ResourceFormat::YUY2;
+  const bool isUyvy = from->format == ResourceFormat::UYVY;
+  const bool isPacked = isUyvy || from->format == ResourceFormat::YUY2;
   if (!isRgb) return kResultFailed;
   if (!HasConversionKernels(*device) || (!isPacked && !from->IsSemiPlanar())) {
     return BicubicScaler::ScaleToRgb(device, to, from, toRect, fromRect, params);
@@ -56,6 +81,7 @@ Result ComputeFormatConverter::ScaleToRgb(VideoDevice* device, VideoResource* to
   const ColorConversionMatrix own(device, from, nullptr, 0, 0, true);
   const ColorConversionMatrix& matrix = params.matrix != nullptr ? *params.matrix : own;
   const f32 gamma = GetConversionGamma(device);
+  if (isUyvy) return ConvertUyvyToRgb(device, target, from, toRect, fromRect, matrix, gamma);
   return isPacked
              ? LaunchYuy2ToRgb(device, target, planes->GetPlane(0), toRect, fromRect, matrix, gamma)
              : LaunchYuvToRgb(device, target, planes->GetPlane(0), planes->GetPlane(1), toRect,

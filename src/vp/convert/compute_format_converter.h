@@ -1,12 +1,14 @@
 #pragma once
 
 #include "vp/convert/bicubic_scaler.h"
+#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
 // The same with compute kernels, as far as there are any.
 class ComputeFormatConverter : public BicubicScaler {
  public:
+  void ReleaseResources(VideoDevice*) override;
   Result ScalePlane(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
                     const FloatRect& fromRect, const BlitParams&) override;
   Result ScaleToRgb(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect& toRect,
@@ -16,6 +18,13 @@ class ComputeFormatConverter : public BicubicScaler {
                          ConvertedLines, const BlitParams&) override;
   Result RunPcomStage(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect& toRect,
                       const FloatRect& fromRect, const BlitParams&) override;
+
+ private:
+  Result ConvertUyvyToRgb(VideoDevice*, SurfaceBase* to, VideoResource* from,
+                          const FloatRect& toRect, const FloatRect& fromRect,
+                          const ColorConversionMatrix&, f32 gamma);
+
+  WorkSurface reordered_;  // UYVY as YUY2
 };
 
 }  // namespace roz

@@ -22,7 +22,7 @@ namespace roz {
 namespace {
 
 constexpr u32 kSide = 11;
-constexpr u32 kAdvancedMode = 4;  // bit of the feature
+constexpr u32 kSimpleMode = 2, kAdvancedMode = 4;  // bits of the feature
 
 u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
   const CapManager* const manager = device.GetCapManager();
@@ -133,9 +133,9 @@ Result DetailEnhanceV2::Process(VideoDevice* device, VideoResource* to, VideoRes
   constexpr u32 kFilter = 56;
   const FilterProfileScope scope(device, kFilter);
   Result result = Prepare(device, *from);
-  const bool isAdvanced =
-      Tune(*device, ROZ_TWEAK("DetailAdvanced"),
-           (QueryFeature(*device, FeatureId::DetailEnhancement) & kAdvancedMode) != 0);
+  const u32 modes = QueryFeature(*device, FeatureId::DetailEnhancement);
+  const bool isAdvanced = Tune(*device, ROZ_TWEAK("DetailAdvanced"), (modes & kAdvancedMode) != 0);
+  if (!isAdvanced && (modes & kSimpleMode) == 0) ROZ_LOG(kLogDetail);
   const bool isSmall = isAdvanced && Tune(*device, ROZ_TWEAK("DetailSmallKernel"), false);
   const Strength strength = ComputeParameters(*device, toRect, fromRect);
   VideoResource *const map = map_.Get(), *const maximum = maximum_.Get(),

@@ -32,6 +32,7 @@ DisplayKind GetUsualDisplay(ResourceFormat format) {
       return kSdrPrimaries;
     case ResourceFormat::P010:
     case ResourceFormat::RGB2101010:
+    case ResourceFormat::RGB2101010_XR_BIAS:
       return kBt2020;
     default:
       return kSdr;
@@ -50,8 +51,7 @@ HdrMetadataRecord DescribeStream(VideoDevice* device, const VideoResource& from,
                                  const HdrMetadataRecord* givenOrNull) {
   constexpr f32 kHdrMax = 4000, kSdrMax = 80;
   const bool isHdr = from.format == ResourceFormat::P010 ||
-                     from.format == ResourceFormat::R16G16B16A16F ||
-                     from.format == ResourceFormat::RGB2101010;
+                     from.format == ResourceFormat::R16G16B16A16F || IsTenBitRgb(from.format);
   HdrMetadataRecord record = {.maxLuminance = isHdr ? kHdrMax : kSdrMax};
   if (givenOrNull != nullptr) record = *givenOrNull;
   Override(*device, kSetting_SourceMaxMasteringLuminance, 1, &record.maxLuminance);

@@ -111,8 +111,8 @@ constexpr KnvImageFormat kTenBits = {kKnvOrderRGBA, kKnvUnorm101010};
 constexpr KnvImageFormat kEightBits = {kKnvOrderBGRA, kKnvUnorm8};
 constexpr KnvImageFormat kTable = {kKnvOrderR, kKnvFloat};
 
-KnvImageFormat GetRgbFormat(VideoResource* to) {
-  SurfacePlanes* const frame = to->GetPlaneSet(kFrame);
+KnvImageFormat GetRgbFormat(VideoResource* picture) {
+  SurfacePlanes* const frame = picture->GetPlaneSet(kFrame);
   const SurfaceBase* const plane = frame != nullptr ? frame->GetPlane(0) : nullptr;
   const SurfaceFormat format = plane != nullptr ? plane->format : SurfaceFormat::None;
   if (format == SurfaceFormat::RGBA8) return kEightBits;
@@ -160,7 +160,7 @@ Result LaunchHdrKernel(VideoDevice* device, HdrKernel kernel, const HdrKernelInp
       case kEnd:
         break;
       case kFrom:
-        launch.Image(from, 0, from->format == ResourceFormat::RGB2101010 ? kTenBits : kHalfFloats);
+        launch.Image(from, 0, GetRgbFormat(from));
         break;
       case kFromLuma:
         launch.Image(from, 0, {kKnvOrderR, kKnvUint16});

@@ -134,15 +134,14 @@ Result HdrProcessor::ConvertToRgbHdr(VideoDevice* device, VideoResource* to, Vid
   if (check == kTakesAllForPq) picture.sourceTransfer = kPq;
 
   Outcome outcome = Outcome::Bypass;
-  Result result;
-  if (isCombined) {
+  Result result = kResultFailed;
+  if (!isCombined) result = RunTwoPasses(device, picture, matrix, mode, &outcome);
+  if (result != kResultOk) {  // later families only have the kernel for all at once
     const bool isHdr = IsHdr(picture.sourceTransfer);
     picture.mapsTones =
         mode == kMapsToDisplay && (isHdr || matrix.matrixId == kMatrixFromBt2020Full);
     picture.mapsGamut = !picture.mapsTones || !isHdr;
     result = Get(scaler_).RunCombined(device, picture, matrix);
-  } else {
-    result = RunTwoPasses(device, picture, matrix, mode, &outcome);
   }
   const u32 level = device->GetSettingValue(kSetting_EnableVisualizer);
   if (level >= kShowsRecords && level != kSettingUnset) {

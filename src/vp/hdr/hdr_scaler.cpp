@@ -184,7 +184,7 @@ Result HdrScaler::RunCombined(VideoDevice* device, const HdrPicture& picture,
   if (picture.to == nullptr) return kResultFailed;
   const HdrColorDescription &source = picture.source, &target = picture.target;
   const ResourceFormat format = picture.to->format;
-  const bool isToTenBits = format == ResourceFormat::RGB2101010;
+  const bool isToTenBits = IsTenBitRgb(format);
   const bool isToEightBits =
       format == ResourceFormat::XRGB8888 || format == ResourceFormat::ARGB8888;
 
@@ -216,7 +216,7 @@ Result HdrScaler::RunToYuv(VideoDevice* device, const HdrPicture& picture) {
   const bool isFromHalfFloat = from == ResourceFormat::R16G16B16A16F;
   const bool isToVideo =
       to == ResourceFormat::NV12Tiled || to == ResourceFormat::NV12 || to == ResourceFormat::P010;
-  if ((!isFromP010 && !isFromHalfFloat && from != ResourceFormat::RGB2101010) || !isToVideo ||
+  if ((!isFromP010 && !isFromHalfFloat && !IsTenBitRgb(from)) || !isToVideo ||
       !IsKnown(picture.source) || !IsKnown(picture.target)) {
     return kResultFailed;
   }

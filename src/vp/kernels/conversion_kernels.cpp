@@ -54,10 +54,8 @@ KnvImageFormat GetCopyFormat(const SurfaceBase& plane) {
   return format;
 }
 
-}  // namespace
-
-Result LaunchCopyBlit(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                      const FloatRect& toRect, const FloatRect& fromRect) {
+Result CopyPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
+                 const FloatRect& fromRect, KnvImageFormat fromFormat) {
   const bool isChroma = from != nullptr &&
                         (from->format == SurfaceFormat::RG8 || from->format == SurfaceFormat::RG16);
   const SurfaceBase* const plane = GetFramePlane(from, isChroma);
@@ -71,13 +69,27 @@ Result LaunchCopyBlit(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
   const u32 fromField = from->fieldKind, toField = isTiled ? fromField : u32(to->fieldKind);
 
   KernelLauncher launch(device, kCopyBlit);
-  launch.Image(from->GetResource(), isChroma, GetCopyFormat(*from));
+  launch.Image(from->GetResource(), isChroma, fromFormat);
   launch.Image(to->GetResource(), isChroma, GetCopyFormat(*to));
   AddValues(launch, target.left, target.top, 1.0f / f32(targetSize.width),
             1.0f / f32(targetSize.height), sourceSize.width, sourceSize.height,
             (f32(source.left) + 0.5f) / f32(width), (f32(source.top) + 0.5f) / f32(height), width,
             height, fromField, toField);
   return ToResult(RunOver(launch, targetSize.width, targetSize.height));
+}
+
+}  // namespace
+
+Result LaunchCopyBlit(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                      const FloatRect& toRect, const FloatRect& fromRect) {
+  if (GetFramePlane(from, 0) == nullptr) return kResultFailed;
+  return CopyPlane(device, to, from, toRect, fromRect, GetCopyFormat(*from));
+}
+
+Result LaunchUyvyToYvyu(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
+  if (GetFramePlane(from, 0) == nullptr) return kResultFailed;
+  const FloatRect pairs = FloatRect::FromSize(from->width, from->height);
+  return CopyPlane(device, to, from, pairs, pairs, {kKnvOrderARGB, kKnvUnorm8});
 }
 
 Result LaunchYuy2ToNv12Conversion(VideoDevice* device, SurfaceBase* toLuma, SurfaceBase* toChroma,

@@ -13,6 +13,9 @@ namespace roz {
 Result LaunchCopyBlit(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
                       const FloatRect& fromRect);
 
+// Kernels read only YUY2 of the packed formats. This leaves them U and V exchanged.
+Result LaunchUyvyToYvyu(VideoDevice*, SurfaceBase* to, SurfaceBase* from);
+
 // Lines: of the frame, or only the even or the odd ones.
 enum class ConvertedLines : u32 { All = 0, Even = 1, Odd = 2 };
 Result LaunchYuy2ToNv12Conversion(VideoDevice*, SurfaceBase* toLuma, SurfaceBase* toChroma,

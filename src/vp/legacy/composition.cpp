@@ -164,11 +164,11 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   if (isForced && taps == 0) taps = 1;
   if (isFrom143 && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
 
-  const bool isVideo =
-      from->IsSemiPlanar() &&
-      (isToRgb8 || Is(to->format, {RGB2101010, R16G16B16A16F}) || to->IsSemiPlanar());
+  const bool isToWideRgb = IsTenBitRgb(to->format) || to->format == R16G16B16A16F;
+  const bool isVideo = from->IsSemiPlanar() && (isToRgb8 || isToWideRgb || to->IsSemiPlanar());
   const bool isSameRgb = isToRgb8 && from->format == to->format;
-  if ((isVideo || isSameRgb) && (isForced || !HaveSameSize(toRect, fromRect))) {
+  const bool canBlit = !isForced && !isToWideRgb && HaveSameSize(toRect, fromRect);
+  if ((isVideo || isSameRgb) && !canBlit) {
     ScalingOperation* const scaling = taps != 0 ? GetScalingOperation(device) : nullptr;
     if (scaling == nullptr) return false;
     if (isSameRgb) return scaling->ScaleRgb(device, to, from, &toRect, fromRect) == kResultOk;
@@ -200,10 +200,16 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
     return scaling->ScaleToRgb(device, to, from, toRect, fromRect, &matrix, 0, taps) == kResultOk;
   }
 
-  if (!Is(from->format, {R16G16B16A16F, RGB2101010}) || !Is(to->format, {P010, NV12})) return false;
+  const bool isWideRgb = IsTenBitRgb(from->format) || from->format == R16G16B16A16F;
+  if (!isWideRgb || !Is(to->format, {P010, NV12})) return false;
+  // The kernels know only two kinds of primaries.
+  constexpr u32 kBt709 = 1, kBt2020 = 3;
+  HdrConversion known = hdr;
+  if (known.source.colorSpace != kBt2020) known.source.colorSpace = kBt709;
+  if (known.target.colorSpace != kBt2020) known.target.colorSpace = kBt709;
   ScalingOperation* const scaling = GetScalingOperation(device);
   return scaling != nullptr &&
-         scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, hdr) == kResultOk;
+         scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, known) == kResultOk;
 }
 
 // --- Sub-streams

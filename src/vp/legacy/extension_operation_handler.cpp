@@ -10,6 +10,7 @@
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/multi_stage_shader_pass.h"
+#include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/legacy/stabilisation/statistics_pass.h"
 
@@ -60,8 +61,12 @@ Result ExtensionOperationHandler::Execute(VideoDevice* device, u32 operation, u3
 Result ExtensionOperationHandler::ConvertFrameRate(VideoDevice* device, VideoResource* to,
                                                    VideoResource* from, u32 phase) {
   constexpr u32 kCadence32 = 1;
-  if (frameRate_ == nullptr) frameRate_ = device->shell->factory->CreateFrcV1();
-  if (frameRate_ == nullptr) return kResultOk;  // the family shows films as they are
+  if (frameRate_ == nullptr) {
+    frameRate_ = device->shell->factory->CreateFrcV1();
+    if (frameRate_ == nullptr) return kResultOutOfMemory;
+    // Without its programs, a film is shown as it is.
+    frameRate_->SetEnabled(HasEnhancePrograms(*device, EnhanceStage::FrameRateV1));
+  }
 
   // Only some phases bring a new frame of the film.
   const bool isNew = FrcBase::IsNewFramePhase(kCadence32, phase) || history_.GetCount() == 0;

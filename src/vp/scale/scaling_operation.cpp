@@ -108,12 +108,13 @@ Result ScalingOperation::UpdateFilterTable(VideoDevice* device, const FloatRect&
                       (!next.isSinc || (next.zoomX == last.zoomX && next.zoomY == last.zoomY &&
                                         next.sharpness == last.sharpness));
   if (isSame) return kResultOk;
-  tableInputs_ = next;
   const Result result = next.isSinc ? FillSincFilterTable(device, filterTable_.Get(), next.zoomX,
                                                           next.zoomY, next.sharpness)
                                     : FillCubicFilterTable(device, filterTable_.Get());
-  isTableFilled_ = result == kResultOk;
-  return result;
+  if (result != kResultOk) return isTableFilled_ ? kResultOk : result;  // the last filter will do
+  tableInputs_ = next;
+  isTableFilled_ = true;
+  return kResultOk;
 }
 
 // The filter's table keeps the blitter from asking for a scaler again.

@@ -65,6 +65,42 @@ TEST_F(ProcessorTest, ChecksConversionsOfFormatsAndSpaces) {
   EXPECT_EQ(hlg.isSupported, 1u);
 }
 
+class ProcessorOfFamily : public ProcessorTest, public testing::WithParamInterface<GpuVariant> {
+ protected:
+  ProcessorOfFamily() : ProcessorTest(GetParam()) {}
+};
+
+TEST_P(ProcessorOfFamily, DoesTheConversionsThatItOffers) {
+  struct Format {
+    u32 dxgi, space;
+  };
+  constexpr Format kFormats[] = {{kDxgiRgba16F, 1},   {kDxgiRgb10A2, 12},  {kDxgiRgb10XrA2, 12},
+                                 {kDxgiRgba8, 0},     {kDxgiRgba8Srgb, 0}, {kDxgiBgra8, 0},
+                                 {kDxgiBgra8Srgb, 0}, {kDxgi420Opaque, 8}, {kDxgiYuy2, 8},
+                                 {kDxgiNv12, 8},      {kDxgiP010, 13}};
+  CreateProcessor();
+  u32 offerCount = 0;
+  for (const Format& from : kFormats) {
+    HostObject11* const input = CreateInput(CreateSurface(from.dxgi, 64, 32));
+    for (const Format& to : kFormats) {
+      FormatConversion11 conversion = {from.dxgi, from.space, to.dxgi, to.space};
+      host.Call(host.functions.laterFunctionsA[2], &enumerator, &conversion);
+      if (conversion.isSupported == 0) continue;
+      ++offerCount;
+      host.Call(host.functions.laterFunctionsA[6], &processor, to.space);
+      host.Call(host.functions.laterFunctionsA[7], &processor, 0u, from.space);
+      EXPECT_EQ(
+          Blt(CreateOutput(CreateSurface(to.dxgi, 64, 32)), {{.isEnabled = 1, .input = input}}), 0)
+          << from.dxgi << " to " << to.dxgi;
+    }
+  }
+  EXPECT_GE(offerCount, 20u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Families, ProcessorOfFamily,
+                         testing::Values(GpuVariant::k120a, GpuVariant::k130c, GpuVariant::k143a,
+                                         GpuVariant::k143b, GpuVariant::k146));
+
 TEST_F(ProcessorTest, StampsViewsByTheOutputRate) {
   CreateEnumerator();
   ProcessorInputView view;

@@ -20,6 +20,9 @@ namespace roz {
 // with views for it.
 class ProcessorTest : public testing::Test {
  protected:
+  explicit ProcessorTest(GpuVariant variant = GpuVariant::k130c)
+      : host(RozDxxCreateDevice, variant) {}
+
   void SetUp() override {
     GetMachine().registry[kAdapterRegistryPath] = {};
     ASSERT_TRUE(host.CreateDevice());
@@ -76,7 +79,7 @@ class ProcessorTest : public testing::Test {
                                                     .outputWidth = 1920,
                                                     .outputHeight = 1080};
 
-  Dx11Host host{RozDxxCreateDevice, GpuVariant::k130c};
+  Dx11Host host;
   HostObject11 enumerator, processor;
   std::vector<HostObject11*> inputViews, outputViews;
   std::vector<Dx11Resource*> surfaces;

@@ -51,6 +51,7 @@ std::vector<u8> MakeBlock(const std::vector<RecordField>& fields) {
 
 const PictureCase kCases[] = {
     {"nothing set", {}, {}},
+    {"no larger blocks", {{9, 1, 0}}, {{14, 1, 0}}},
     {"sequence",
      {{4, 2, 0x1E95},  // chroma 1, separate planes, 10 bits of both, order count of 15
       {7, 1, 15},
@@ -132,7 +133,6 @@ TEST_P(HevcFamilies, BrokenPicturesAreSkipped) {
   } refused[] = {
       {"17 pictures", MakeParameters({{7, 1, 16}})},
       {"blocks of 128", MakeParameters({{9, 1, 4}})},
-      {"blocks of 8", MakeParameters({{9, 1, 0}})},
       {"a shift too far", MakeParameters({{8, 2, 0x04FF}})},
       {"21 tile columns", MakeParameters({{34, 1, 20}})},
       {"23 tile rows", MakeParameters({{35, 1, 22}})},

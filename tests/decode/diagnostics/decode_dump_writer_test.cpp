@@ -106,7 +106,7 @@ TEST_F(DecodeDumpWriterTest, BuffersOfAPictureAndMessages) {
                                "HWKDX_MBControlBuffer.12.bin", "HWKDX_ProbSegBuffer.12.bin"}));
   EXPECT_EQ(ReadFile("HWKDX_CreateMessage0xbeef.bin"), MakeContent(5, 768));
   EXPECT_EQ(ReadFile("HWKDX_MessageBuffer.12.bin"), MakeContent(1, 3556));
-  EXPECT_EQ(ReadFile("HWKDX_BitstreamBuffer.12.bin"), MakeContent(52, 200));
+  EXPECT_EQ(ReadFile("HWKDX_BitstreamBuffer.12.bin"), MakeContent(52, 100));
   EXPECT_EQ(ReadFile("HWKDX_MBControlBuffer.12.bin"), MakeContent(3, 32));
   EXPECT_EQ(ReadFile("HWKDX_ProbSegBuffer.12.bin"), MakeContent(4, 256));
 
@@ -120,10 +120,11 @@ TEST_F(DecodeDumpWriterTest, BuffersOfAPictureAndMessages) {
   const DecodeFrameCapture::Slot* const slot = capture.Find(target);
   ASSERT_NE(slot, nullptr);
   EXPECT_EQ(slot->frameNumber, 12u);
-  EXPECT_EQ(slot->bitstreamBytes, 200u);
+  EXPECT_EQ(slot->bitstreamBytes, 100u);
   EXPECT_EQ(slot->message[3555], u8(1 + 3555));
   EXPECT_EQ(slot->message[3556], 0);
-  EXPECT_EQ(slot->bitstream[199], u8(52 + 199));
+  EXPECT_EQ(slot->bitstream[99], u8(52 + 99));
+  EXPECT_EQ(slot->bitstream[100], 0);
   capture.OnFeedback(target, FeedbackForm::Small, {});
   EXPECT_EQ(capture.Find(target), nullptr);
 }

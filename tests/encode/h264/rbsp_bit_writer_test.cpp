@@ -32,6 +32,15 @@ TEST(RbspBitWriter, WritesExpGolombCodes) {
   EXPECT_EQ(GetBits(bytes, count), expected);
 }
 
+TEST(RbspBitWriter, AValueWithoutACodeBecomesTheLargest) {
+  u8 bytes[8];
+  ByteBufferByteSink sink(bytes);
+  RbspBitWriter writer(sink);
+  writer.PutUe(0xFFFFFFFF);
+  EXPECT_EQ(writer.Flush(), 63u);
+  EXPECT_EQ(GetBits(bytes, 63), std::string(31, '0') + std::string(32, '1'));
+}
+
 TEST(RbspBitWriter, NothingLooksLikeAStartCode) {
   u8 bytes[16];
   ByteBufferByteSink sink(bytes);

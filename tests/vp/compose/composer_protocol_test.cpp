@@ -93,6 +93,22 @@ TEST_F(ComposerProtocol, ClipsStreamsAndFillsWhatTheyLeave) {
   EXPECT_EQ(main.colorMatrix, 1u) << "a small picture";
 }
 
+TEST_F(ComposerProtocol, ShowsVideosThroughWindowsWhereTheyAre) {
+  Open();
+  SetOutput();
+  AddStream(kPcomMainVideo, scene.Make(NV12, 1280, 960), {0, 0, 640, 480});
+  PcomStreamEntry& menu = AddStream(kPcomRgb, scene.Make(ARGB8888), {0, 0, 640, 480});
+  menu.flags = kPcomHasWindows;
+  menu.windowCount = 1;
+  menu.windows[0].rect = {600, 100, 700, 200};
+  ASSERT_EQ(SetStreams(), kPcomOk);
+  ASSERT_EQ(GetLayers().GetCount(), 3u);
+  const PcomStreamEntry& seen = GetLayers().GetRequest(2)->entry;
+  EXPECT_EQ(seen.kind, kPcomMainVideo);
+  EXPECT_EQ(seen.destination, (PcomRect{600, 100, 640, 200}));
+  EXPECT_EQ(seen.source, (PcomRect{1200, 200, 1280, 400}));
+}
+
 TEST_F(ComposerProtocol, RefusesWhatItCantTrust) {
   Open();
   SetOutput();

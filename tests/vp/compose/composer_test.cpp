@@ -128,6 +128,14 @@ TEST(Composer, RunsKernelsInPlaceOfShaders) {
   scene.Add(kPcomRgb, scene.Make(Format::ARGB8888), kWhole);
   EXPECT_EQ(compose(), 3u) << "a chain";
 
+  // A kernel that reads the output back couldn't turn the video.
+  scene.layers.Clear();
+  scene.AddFill(0xFF102030, kWhole);
+  PcomStreamEntry& turned = scene.Add(kPcomMainVideo, scene.Make(Format::NV12), kWhole, 90);
+  turned.flags = kPcomHasAlpha;
+  turned.alpha = 128;
+  EXPECT_EQ(compose(), 1u);
+
   scene.layers.Clear();
   scene.Add(kPcomMainVideo, scene.Make(Format::NV12), kWhole);
   scene.output = scene.Make(Format::P010);

@@ -92,6 +92,7 @@ TEST(PictureConversion, ChoosesKernelsOrShadersByFamilyAndFormat) {
       {GpuVariant::k143b, Format::NV12, 0, kKernel},
       {GpuVariant::k143b, Format::NV12, kBlitFilter, kKernel},  // there is no shader for it
       {GpuVariant::k143b, Format::P010, 0, kKernel},
+      {GpuVariant::k143b, Format::UYVY, 0, kKernel},
       {GpuVariant::k143b, Format::YUY2, 0, kKernel}};
   for (const Row& row : rows) {
     SCOPED_TRACE(testing::Message() << u32(row.variant) << ' ' << u32(row.from));

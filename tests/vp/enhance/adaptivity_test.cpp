@@ -9,7 +9,9 @@
 #include "tests/vp/passes/created_resources.h"
 #include "vp/enhance/adaptivity/ha_blockiness_analyser.h"
 #include "vp/enhance/adaptivity/ha_container.h"
+#include "vp/enhance/adaptivity/ha_noise_filter.h"
 #include "vp/enhance/adaptivity/histogram_strength.h"
+#include "vp/enhance/adaptivity/mnr_filter.h"
 #include "vp/enhance/adaptivity/mnr_parameters.h"
 #include "vp/enhance/adaptivity/spectral_decision.h"
 
@@ -149,6 +151,23 @@ TEST_F(Adaptivity, StagesFollowEachOther) {
     }
   }
   EXPECT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultFailed);
+
+  VideoResource* const lent = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Ll");
+  for (const char* const lumas : {"LY", "aY"}) {
+    if (*lumas == 'L') container.SetIntermediate(lent);
+    ASSERT_EQ(container.Analyze(device, from, rect, {}, true, true, false), kResultOk);
+    scene.TakeLog();
+    ASSERT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultOk);
+    EXPECT_EQ(GetWrittenLumas(scene.TakeLog()), lumas);
+  }
+
+  // Only fields can be seen there.
+  VideoResource* const stacked = scene.AddPicture(ResourceFormat::NV12Stacked, 640, 480, "Zz");
+  ASSERT_EQ(container.Analyze(device, from, rect, {}, true, false, false), kResultOk);
+  EXPECT_EQ(container.Render(device, stacked, stacked, from, from, rect, {}), kResultFailed);
+  ASSERT_EQ(container.Analyze(device, from, rect, {}, true, false, false), kResultOk);
+  EXPECT_EQ(container.Analyze(device, stacked, rect, {}, true, false, false), kResultFailed);
+  EXPECT_EQ(container.Render(device, to, to, from, from, rect, {}), kResultFailed);
 }
 
 TEST_F(Adaptivity, APictureMayMove) {
@@ -161,6 +180,45 @@ TEST_F(Adaptivity, APictureMayMove) {
   const std::string log = scene.TakeLog();
   EXPECT_NE(log.find(">0Y"), std::string::npos) << log;
   EXPECT_EQ(log.find("~Y"), log.rfind("~Y")) << "only the copy goes there";
+}
+
+TEST_F(Adaptivity, FindsMosquitoNoiseForAPictureOfAnotherPitch) {
+  VideoResource* const analysed = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Xx");
+  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Zz");
+  VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Yy");
+  from->GetPlaneSet(kFrame)->GetPlane(0)->pitch = 1024;
+  MnrFilter filter;
+  ASSERT_EQ(filter.Analyze(device, analysed, 1, false), kResultOk);
+  ASSERT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk);
+  scene.device.failCreation = 1;
+  EXPECT_EQ(filter.Analyze(device, analysed, 1, false), kResultOk);
+  EXPECT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk)
+      << "what was found is still there";
+  EXPECT_EQ(scene.device.failCreation, 1u);
+  filter.Release();
+}
+
+TEST_F(Adaptivity, AddsNoiseToChromaToo) {
+  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 1920, 1080, "Xx");
+  VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 1920, 1080, "Yy");
+  CreatedResources& created = CreatedResources::Watch(scene.device);
+  HaNoiseFilter filter;
+  const FloatRect rect = {0, 0, 1920, 1080};
+  EXPECT_EQ(filter.Process(device, to, from, rect, to, nullptr), kResultFailed);
+  EXPECT_TRUE(created.all.empty());
+  ASSERT_EQ(filter.Process(device, to, from, rect, to, from), kResultOk);
+  const std::string log = scene.TakeLog();
+  EXPECT_LT(log.find("~Y"), log.find("~y")) << log;
+
+  const std::vector<VideoResource*> blocks = created.GetBuffers(1024);
+  const auto hasGroups = [&](u32 across, u32 down) {
+    return std::ranges::any_of(blocks, [&](VideoResource* block) {
+      return created.Read<u32>(block, 32, 2) == std::vector<u32>{across, down};
+    });
+  };
+  EXPECT_TRUE(hasGroups(8, 9));
+  EXPECT_TRUE(hasGroups(15, 34));
+  filter.Release();
 }
 
 TEST_F(Adaptivity, MeasuresBlocks) {
@@ -186,6 +244,11 @@ TEST_F(Adaptivity, MeasuresBlocks) {
   EXPECT_EQ(measure(0), -1);
   granted.SetHolisticOptions(0);
   EXPECT_EQ(measure(2), 0) << "as the user wants it";
+  granted.SetHolisticOptions(4);
+  EXPECT_EQ(measure(2), -1);
+  for (VideoResource* const total : created.GetBuffers(2 * 640 + 1)) {
+    EXPECT_EQ(created.Read<i32>(total, 0, 1)[0], 0) << "what was left does not count";
+  }
   analyser.Release(device);
 }
 

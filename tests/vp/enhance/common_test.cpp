@@ -88,6 +88,15 @@ TEST(SurfaceCopies, TakeTheKernelForEqualPictures) {
   }
 }
 
+TEST(SurfaceCopies, KeepTheSizeInALargerPicture) {
+  Pictures pictures;
+  VideoResource *const from = pictures.Make(64, 64), *const to = pictures.Make(128, 128);
+  pictures.device.GetPixels(from)[5] = 77;
+  EXPECT_EQ(CopySurfaceRegion(&pictures.device, from, to, {0, 0, 64, 64}, {}), kResultOk);
+  EXPECT_EQ(pictures.device.GetPixels(to)[5], 77);
+  EXPECT_EQ(pictures.device.GetPixels(to)[10], 0);
+}
+
 // --- Regions
 
 TEST(PlaneRegions, LeaveStripsAroundWholeBlocks) {
@@ -204,6 +213,34 @@ TEST(PictureKernels, GetAsManyArgumentsAsTheyHave) {
     }
     surfaces.back() = nullptr;
     EXPECT_EQ(RunPictureKernel(&pictures.device, row.kernel, surfaces, values), kResultFailed);
+  }
+}
+
+TEST(PictureKernels, WorkOnTheRegionAlone) {
+  struct Row {
+    PictureKernel kernel;
+    FloatRect region;
+    std::vector<u32> groups;  // none: nothing to do
+  } const rows[] = {{kFRCZW_MCInterpolateLinear, {5.7f, 3.2f, 1000.4f, 541}, {31, 68, 1}},
+                    {kFRCZW_MCInterpolateLinear, {0, 0, 1e10f, 1e10f}, {60, 135, 1}},
+                    {kFRCZW_MCInterpolateLinear, {2000, 0, 2100, 64}, {}},
+                    {kFRCZW_MergeOcclusionMasks, {5.7f, 3.2f, 1000.4f, 541}, {8, 135, 1}},
+                    {kFullSearch16x16, {40, 0, 1e10f, 32}, {479, 2, 1}},
+                    {kFullSearch16x16, {40, 64, 20, 32}, {}}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(testing::Message() << u32(row.kernel) << " to " << row.region.right);
+    Pictures pictures;
+    const std::vector<VideoResource*> surfaces(9, pictures.Make(1920, 1080));
+    const std::vector<KernelValue> values(6, 1u);
+    pictures.device.submissions.clear();
+    EXPECT_EQ(RunPictureKernel(&pictures.device, row.kernel, surfaces, values, &row.region),
+              kResultOk);
+    pictures.device.GetAuxObject(kEngineMain)->FinishFrame(&pictures.device);
+    std::vector<u32> groups;
+    for (const Submission& submission : pictures.device.submissions) {
+      if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);
+    }
+    EXPECT_EQ(groups, row.groups);
   }
 }
 

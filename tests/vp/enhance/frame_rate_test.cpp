@@ -136,6 +136,38 @@ TEST_F(FrameRate, SurvivesANewSizeAtAnyPhase) {
   }
 }
 
+TEST_F(FrameRate, AnotherCadenceMayTakeOverAtAnyPhase) {
+  constexpr u32 kPhases[] = {0, 5, 2};  // by cadence
+  for (FrcBase* const converter : {static_cast<FrcBase*>(&first), static_cast<FrcBase*>(&second)}) {
+    for (const u32 cadence : {1u, 2u}) {
+      const u32 other = 3 - cadence;
+      for (u32 last = 0; last < kPhases[cadence]; ++last) {
+        for (u32 next = 0; next < kPhases[other]; ++next) {
+          SCOPED_TRACE(testing::Message() << cadence << ": " << last + 1 << ", then " << next + 1);
+          for (u32 frame = 0; frame <= 10 + last; ++frame) {
+            Show(*converter, cadence, frame % kPhases[cadence] + 1);
+          }
+          for (u32 frame = 0; frame < 6; ++frame) {
+            Show(*converter, other, (next + frame) % kPhases[other] + 1);
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST_F(FrameRate, BeginsAnewAfterAPause) {
+  for (FrcBase* const converter : {static_cast<FrcBase*>(&first), static_cast<FrcBase*>(&second)}) {
+    for (u32 frame = 0; frame < 21; ++frame) Show(*converter, 1, frame % 5 + 1);
+    converter->SetEnabled(false);
+    for (u32 frame = 21; frame < 41; ++frame) Show(*converter, 1, frame % 5 + 1);
+    converter->SetEnabled(true);
+    for (u32 frame = 41; frame < 45; ++frame) {
+      EXPECT_EQ(Show(*converter, 1, frame % 5 + 1).find("at"), std::string::npos) << frame;
+    }
+  }
+}
+
 TEST_F(FrameRate, SearchesEachPictureOnce) {
   MotionEstimator estimator;
   const FloatRect whole = {0, 0, 1280, 720};

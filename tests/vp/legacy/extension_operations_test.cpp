@@ -50,20 +50,22 @@ TEST(ExtensionOperations, SearchTwoPictures) {
 }
 
 TEST(ExtensionOperations, ShowAFilm) {
-  ComputeDevice device{GpuVariant::k130c};
-  GrantedFeatures granted{*device.shell};
-  device.surfaceBlitter->CreateOperationTable(&device);
-  ExtensionOperationHandler handler;
-  VideoResource* pictures[2] = {};
-  for (VideoResource*& picture : pictures) {
-    device.CreateDefaultResource(&picture, 640, 480, ResourceFormat::NV12);
+  for (const GpuVariant variant : {GpuVariant::k130c, GpuVariant::k143b}) {  // the latter copies
+    ComputeDevice device{variant};
+    GrantedFeatures granted{*device.shell};
+    device.surfaceBlitter->CreateOperationTable(&device);
+    ExtensionOperationHandler handler;
+    VideoResource* pictures[2] = {};
+    for (VideoResource*& picture : pictures) {
+      device.CreateDefaultResource(&picture, 640, 480, ResourceFormat::NV12);
+    }
+    for (u32 frame = 0; frame < 10; ++frame) {
+      const u32 phase = frame % 5 + 1;
+      EXPECT_EQ(handler.Execute(&device, 29, 2, pictures, &phase), kResultOk) << frame;
+    }
+    handler.ReleaseResources(&device);
+    for (VideoResource* const picture : pictures) device.DestroyResource(picture);
   }
-  for (u32 frame = 0; frame < 10; ++frame) {
-    const u32 phase = frame % 5 + 1;
-    EXPECT_EQ(handler.Execute(&device, 29, 2, pictures, &phase), kResultOk) << frame;
-  }
-  handler.ReleaseResources(&device);
-  for (VideoResource* const picture : pictures) device.DestroyResource(picture);
 }
 
 }  // namespace

@@ -27,11 +27,12 @@ bool IsValid(const Av1PictureParameters& in) {
   if (in.tileColumns > std::size(in.tileWidths) || in.tileRows > std::size(in.tileHeights)) {
     return false;
   }
-  if (in.bitDepth < kFewestBits || in.bitDepth > kMostBits) return false;
   if (in.superres && in.superresDenom == 0) return false;
-  return !in.applyGrain || (IsValidCurve(in.scalingPointsY, in.numYPoints) &&
-                            IsValidCurve(in.scalingPointsCb, in.numCbPoints) &&
-                            IsValidCurve(in.scalingPointsCr, in.numCrPoints));
+  if (!in.applyGrain) return true;
+  return in.bitDepth >= kFewestBits && in.bitDepth <= kMostBits &&
+         IsValidCurve(in.scalingPointsY, in.numYPoints) &&
+         IsValidCurve(in.scalingPointsCb, in.numCbPoints) &&
+         IsValidCurve(in.scalingPointsCr, in.numCrPoints);
 }
 
 void AddUp(const u16 (&sizes)[64], u32 count, u32 (&starts)[65]) {

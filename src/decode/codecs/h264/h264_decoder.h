@@ -63,6 +63,7 @@ class KdxH264Decoder final : public KdxH264DecoderBase {
   KdxCreateInfo GetCreateInfo() const override;
   u32 GetCreateDpbBytes() const override { return UsesAuxOutput() ? 0 : u32(GetDpbSize()); }
   u64 GetDpbSize() const override;
+  u32 GetDpbHints() const override { return 0x8000; }  // known only to the host
   u64 GetWorkBufferSize() const override;
   u32 GetAlignedWidth(u32 width) const override { return u32(AlignUp(width, alignment)); }
   Result CreateResources(VideoDevice* device) override;

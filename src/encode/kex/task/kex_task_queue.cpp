@@ -64,15 +64,18 @@ KexTaskQueue::~KexTaskQueue() {
 Result KexTaskQueue::Initialize(VideoDevice* device, const KexNotification& notification) {
   if (device == nullptr || device->kexEncodeOptions == nullptr) return kResultFailed;
   const KexEncodeOptions& options = *device->kexEncodeOptions;
-  taskCount_ = options.numFeedbackFull;
-  if (taskCount_ < 2) ROZ_LOG(kLogKexEncode);  // one always stays empty
+  taskCount_ = std::max(options.numFeedbackFull, 2u);  // one always stays empty
 
   const u32 macroblocks = ((params_.width + 15) / 16) * ((params_.height + 15) / 16);
   bitstreamBufferSize = (macroblocks * kBytesPerMacroblock + 255) & ~255u;
+  constexpr u64 kMostBytes = 0x7FFFFFFF;  // of a buffer
   const u64 ringBytes = u64(options.minOutputsFull) * bitstreamBufferSize;
-  if (taskCount_ == 0 || ringBytes == 0 || 2 * ringBytes > 0xFFFFFFFF) return kResultFailed;
+  const u64 recordBytes = sizeof(KexFeedbackRecord) + u64(options.extraFeedbackSize);
+  if (ringBytes == 0 || 2 * ringBytes > kMostBytes || recordBytes > kMostBytes / taskCount_) {
+    return kResultFailed;
+  }
   memory_.ringBytes = u32(ringBytes);
-  memory_.recordBytes = sizeof(KexFeedbackRecord) + options.extraFeedbackSize;
+  memory_.recordBytes = u32(recordBytes);
   memory_.stagingBytes = bitstreamBufferSize;
   for (u32 i = 0; i < 2; ++i) {
     staging_[i].reset(new (std::nothrow) u8[bitstreamBufferSize]());
@@ -247,6 +250,7 @@ Result KexTaskQueue::Drain(VideoDevice* device) {
   }
   const u32 completed = GetCompletionIndex();
   while (*retireIndex_ != completed) Retire(device);
+  stallIndex_ = submitIndex_;  // a restart finds nothing to submit again
   return kResultOk;
 }
 

@@ -56,7 +56,10 @@ void HevcPictureOrder::RequestLayers(u32 count) {
 }
 
 void HevcPictureOrder::Free(i32& slot) {
-  if (slot != kNone) slots_[slot].isInUse = false;
+  if (slot != kNone) {
+    slots_[slot].isInUse = false;
+    slots_[slot].freedAt = ++freeCount_;
+  }
   slot = kNone;
 }
 
@@ -71,9 +74,14 @@ void HevcPictureOrder::FreeLongTerm(u32 keptMask) {
 }
 
 u32 HevcPictureOrder::FindFreeSlot() const {
-  for (u32 i = 0; i < slotCount_; ++i) {
-    if (!slots_[i].isInUse) return i;
+  const Slot* found = nullptr;
+  for (const Slot& slot : std::span(slots_, slotCount_)) {
+    if (slot.isInUse) continue;
+    if (found == nullptr || (structure_->reusesSlots && slot.freedAt >= found->freedAt)) {
+      found = &slot;
+    }
   }
+  if (found != nullptr) return u32(found - slots_);
   ROZ_LOG(kLogXepEncode);
   return 0;
 }
@@ -86,6 +94,7 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
     pendingLongTermIndex_ = i32(request.longTermIndex);
   }
 
+  if (!structure_->reusesSlots) plan.slot = FindFreeSlot();
   HevcSliceParameters& slice = plan.slice;
   slice.codingType = GetCodingType(request.typeRequest);
   if (request.typeRequest == kRequestIdr) RequestIdr();
@@ -115,7 +124,7 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   slice.set = request.useLongTerm || isIrap ? kNone : ChooseSet();
   const u32 poc = pocBase_ + GetPosition().pocOffset;
   DropUnreachable(slice.set, poc);
-  plan.slot = FindFreeSlot();
+  if (structure_->reusesSlots) plan.slot = FindFreeSlot();
   slots_[plan.slot].poc = poc;
   Keep(plan);
   DescribeReferences(plan);
@@ -138,8 +147,8 @@ bool HevcPictureOrder::IsRestartDue(u32 time) {
 }
 
 void HevcPictureOrder::StartAnew(HevcNalKind kind) {
-  FreePositions();
   FreeLongTerm(0);
+  FreePositions();
   if (kind == HevcNalKind::Idr) {
     position_ = pocBase_ = 0;
   } else if (structure_->restartsAnywhere) {
@@ -179,7 +188,7 @@ void HevcPictureOrder::FindReference(const HevcPictureControlBlock& request,
 // For those that will refer to it.
 void HevcPictureOrder::Keep(HevcPicturePlan& plan) {
   const HevcNalKind kind = plan.slice.nalKind;
-  if (kind == HevcNalKind::Layer) return;
+  if (kind == HevcNalKind::Layer && !structure_->reusesSlots) return;
 
   i32* place = &positionSlots_[position_];
   if (pendingLongTermIndex_ != kNone && plan.slice.temporalId == 0) {

@@ -56,6 +56,7 @@ class HevcPictureOrder {
   struct Slot {
     bool isInUse = false;
     u32 poc = 0;
+    u32 freedAt = 0;  // counts how often any slot was freed
   };
 
   const HevcPosition& GetPosition() const { return structure_->positions[position_]; }
@@ -79,6 +80,7 @@ class HevcPictureOrder {
   Settings settings_;
   u32 slotCount_ = 0;
   Slot slots_[kMaxSlots];
+  u32 freeCount_ = 0;
   i32 positionSlots_[kMaxPositions] = {};  // of the pictures that others still refer to
   i32 longTermSlots_[kMaxLongTerm] = {};
 

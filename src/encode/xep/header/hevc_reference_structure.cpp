@@ -34,10 +34,11 @@ const HevcReferenceStructure kStructures[] = {{kOneLayer, std::span(kSets, 1), 1
                                               {kThreeLayers, std::span(kSets, 4), 2},
                                               {kFourLayers, std::span(kSets, 8), 3, 5}};
 
-const HevcReferenceStructure kLegacyStructures[] = {{kOneLayer, std::span(kSets, 1), 1, 4, true},
-                                                    {kTwoLayers, std::span(kSets, 2), 1, 4, true},
-                                                    {kThreeLayers, std::span(kSets, 4), 2, 4, true},
-                                                    {kFourLayers, std::span(kSets, 8), 2, 4, true}};
+const HevcReferenceStructure kLegacyStructures[] = {
+    {kOneLayer, std::span(kSets, 1), 1, 4, true, true},
+    {kTwoLayers, std::span(kSets, 2), 1, 4, true, true},
+    {kThreeLayers, std::span(kSets, 4), 2, 4, true, true},
+    {kFourLayers, std::span(kSets, 8), 2, 4, true, true}};
 
 const HevcReferenceStructure& Choose(const HevcReferenceStructure (&structures)[4],
                                      u32 temporalLayerCount) {

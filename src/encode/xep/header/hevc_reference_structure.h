@@ -32,6 +32,10 @@ struct HevcReferenceStructure {
   u32 extraPictures = 0;  // kept besides the current one
   u32 pocLsbBits = 4;
   bool restartsAnywhere = false;  // a CRA picture begins a pattern, else it ends one
+
+  // No slot to spare: a picture takes the one that was freed last, be it by the picture itself, and
+  // has it until the next one. Otherwise it takes the first that was free before it came.
+  bool reusesSlots = false;
 };
 
 // Of 1 to 4 temporal layers.

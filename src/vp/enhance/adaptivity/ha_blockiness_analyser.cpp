@@ -158,6 +158,11 @@ Result HaBlockinessAnalyser::Analyse(VideoDevice* device, VideoResource* picture
 Result HaBlockinessAnalyser::Measure(VideoDevice* device, SurfaceBase* luma, const Area& area) {
   constexpr f32 kShare = 0.125f;
   const u32 current = pictureCount_ % 2, words = area.width / 4;
+  if (pictureCount_ == 0) {  // the GPU only adds, and nobody took the last total
+    for (const WorkSurface& total : totals_) {
+      std::memset(total.GetPlane()->cpuAddress, 0, sizeof(i32));
+    }
+  }
   Result result = measurePass_.SetConstants(device, {{0, words},
                                                      {4, area.height},
                                                      {8, 1u},

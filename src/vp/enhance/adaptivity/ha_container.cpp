@@ -1,5 +1,8 @@
 #include "vp/enhance/adaptivity/ha_container.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
 #include "core/device/device_shell.h"
@@ -21,6 +24,11 @@ namespace roz {
 namespace {
 
 constexpr u32 kFilter = 45;  // for traces
+
+// The stages work on the planes of whole frames.
+bool HasFrame(VideoResource* picture) {
+  return picture->IsNv12Family() && picture->GetPlaneSet(kFrame) != nullptr;
+}
 
 // Whether the picture decides how strong the removal of mosquito noise is.
 bool IsNoiseAdaptive(const VideoDevice& device) {
@@ -69,12 +77,12 @@ void HaContainer::ReleaseResources(VideoDevice* device) {
 
 Result HaContainer::Analyze(VideoDevice* device, VideoResource* picture, const FloatRect& rect,
                             FloatPoint, bool blocks, bool mosquitoNoise, bool falseContours) {
-  if (device == nullptr || picture == nullptr || !picture->IsNv12Family()) return kResultFailed;
+  isAnalyzed_ = false;
+  if (device == nullptr || picture == nullptr || !HasFrame(picture)) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
   hasBlocks_ = blocks;
   hasNoise_ = mosquitoNoise;
   hasContours_ = falseContours;
-  isAnalyzed_ = false;
   if (!blocks && !mosquitoNoise && !falseContours) return kResultFailed;
 
   Result result = kResultOk;
@@ -99,12 +107,12 @@ Result HaContainer::Analyze(VideoDevice* device, VideoResource* picture, const F
 Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoResource* toChroma,
                            VideoResource* fromLuma, VideoResource* fromChroma,
                            const FloatRect& rect, FloatPoint point) {
-  for (const VideoResource* const picture : {toLuma, toChroma, fromLuma, fromChroma}) {
-    if (picture == nullptr || !picture->IsNv12Family()) return kResultFailed;
-  }
+  const auto pictures = {toLuma, toChroma, fromLuma, fromChroma};
+  if (std::ranges::find(pictures, nullptr) != pictures.end()) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
-  if (!isAnalyzed_) return kResultFailed;
-  isAnalyzed_ = false;
+  const bool isAnalyzed = std::exchange(isAnalyzed_, false);
+  VideoResource* const lent = std::exchange(lent_, nullptr);
+  if (!isAnalyzed || !std::ranges::all_of(pictures, HasFrame)) return kResultFailed;
 
   // The stages leave a picture where it is.
   const bool isInPlace = point.x == rect.left && point.y == rect.top &&
@@ -113,12 +121,12 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
                          toChroma->height == fromChroma->height;
   Result result;
   if (isInPlace) {
-    result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect);
+    result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect, lent);
   } else {
     result = placed_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
     VideoResource* const placed = placed_.Get();
     if (result == kResultOk) {
-      result = RunStages(device, placed, placed, fromLuma, fromChroma, rect);
+      result = RunStages(device, placed, placed, fromLuma, fromChroma, rect, lent);
     }
     if (result == kResultOk) result = CopyPlane(device, toLuma, placed, 0, rect, point);
     if (result == kResultOk) result = CopyPlane(device, toChroma, placed, 1, rect, point);
@@ -130,16 +138,20 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
 // The last stage writes the output; what comes before takes turns between the two surfaces.
 Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoResource* toChroma,
                               VideoResource* fromLuma, VideoResource* fromChroma,
-                              const FloatRect& rect) {
+                              const FloatRect& rect, VideoResource* lent) {
   u32 left = u32(hasBlocks_) + u32(hasNoise_) + u32(hasContours_);
   Result result = kResultOk;
-  if (left > 1) {
+  VideoResource* between = lent;
+  const bool isLike = lent != nullptr && lent->width == fromLuma->width &&
+                      lent->height == fromLuma->height && lent->format == fromLuma->format;
+  if (left > 1 && !isLike) {
     result = between_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    between = between_.Get();
   }
   VideoResource* input = fromLuma;
   const auto run = [&](bool isOn, const auto& stage) {
     if (!isOn || result != kResultOk) return;
-    VideoResource* const output = left-- % 2 != 0 ? toLuma : between_.Get();
+    VideoResource* const output = left-- % 2 != 0 ? toLuma : between;
     result = stage(output);
     input = output;
   };

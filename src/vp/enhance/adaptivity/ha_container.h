@@ -27,16 +27,21 @@ class HaContainer : public RootObject {
   // The second half. Fails without the first.
   Result Render(VideoDevice*, VideoResource* toLuma, VideoResource* toChroma,
                 VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&, FloatPoint);
+  // Lends a surface to the next Render, which takes it for what lies between two stages if it is
+  // like the pictures.
+  void SetIntermediate(VideoResource* surface) { lent_ = surface; }
 
  private:
   Result RunStages(VideoDevice*, VideoResource* toLuma, VideoResource* toChroma,
-                   VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&);
+                   VideoResource* fromLuma, VideoResource* fromChroma, const FloatRect&,
+                   VideoResource* lent);
 
   bool hasBlocks_ = false, hasNoise_ = false, hasContours_ = false;
   bool isAnalyzed_ = false;
   std::unique_ptr<HaBlockinessAnalyser> blocks_;
   std::unique_ptr<HaMnrFilter> noise_;
   std::unique_ptr<HaNoiseFilter> contours_;
+  VideoResource* lent_ = nullptr;
   WorkSurface between_;  // two stages
   WorkSurface placed_;   // the whole result, where the picture moves
 };

@@ -17,7 +17,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kFilter = 46;  // for traces
+constexpr u32 kFilter = 38, kLumaStage = 46;  // for traces
 
 constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
@@ -38,6 +38,7 @@ void HaNoiseFilter::Release() {
   strength_.Release();
   for (WorkSurface* const surface : {&map_, &smoothedMap_, &noise_}) surface->Release();
   for (ShaderPass* const pass : {&mapPass_, &smoothPass_, &outputPass_}) pass->Release();
+  chroma_.Release();
   width_ = height_ = 0;
 }
 
@@ -85,20 +86,36 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
 }
 
 Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
-                              const FloatRect& rect) {
+                              const FloatRect& rect, VideoResource* toChroma,
+                              VideoResource* fromChroma) {
+  if ((toChroma == nullptr) != (fromChroma == nullptr)) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
+  Result result = Prepare(device, *from);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogHaNoise);
+    return result;
+  }
+  const ContourNoise noise = {
+      .table = noise_.GetPlane(),
+      .strength = GetWantedStrength(*device),
+      .options = (u32(Tune(*device, ROZ_TWEAK("ContoursByteB"), 0)) & 0xFF) << 8 |
+                 (u32(Tune(*device, ROZ_TWEAK("ContoursByteA"), 0)) & 0xFF)};
+  result = ProcessLuma(device, to, from, rect, noise);
+  return result == kResultOk && toChroma != nullptr
+             ? chroma_.Process(device, toChroma, fromChroma, rect, noise)
+             : result;
+}
+
+Result HaNoiseFilter::ProcessLuma(VideoDevice* device, VideoResource* to, VideoResource* from,
+                                  const FloatRect& rect, const ContourNoise& noise) {
+  const FilterProfileScope scope(device, kLumaStage);
   SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
                                                                         from->GetPlaneSet(kFrame)
                                                                             ->GetPlane(0);
-  Result result = Prepare(device, *from);
-  if (result == kResultOk) {
-    result = strength_.Update(device, source, GetWantedStrength(*device));
-  }
+  Result result = strength_.Update(device, source, noise.strength);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk && !region.IsEmpty()) {
-    const u32 bytes = (u32(Tune(*device, ROZ_TWEAK("ContoursByteB"), 0)) & 0xFF) << 8 |
-                      (u32(Tune(*device, ROZ_TWEAK("ContoursByteA"), 0)) & 0xFF);
     result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
                                                {80, width_},
                                                {96, height_},
@@ -108,13 +125,13 @@ Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResou
                                                {192, TruncateTo<u32>(region.inner.top)},
                                                {208, TruncateTo<u32>(region.inner.bottom)},
                                                {224, region.byteOffset},
-                                               {240, bytes}});
+                                               {240, noise.options}});
     SurfaceBase *const map = map_.GetPlane(), *const smoothed = smoothedMap_.GetPlane(),
                        *const strength = strength_.GetSurface();
     if (result == kResultOk) result = mapPass_.Run(device, {map, source, strength});
     if (result == kResultOk) result = smoothPass_.Run(device, {smoothed, map});
     if (result == kResultOk) {
-      result = outputPass_.Run(device, {target, source, smoothed, noise_.GetPlane(), strength});
+      result = outputPass_.Run(device, {target, source, smoothed, noise.table, strength});
     }
   }
   if (result != kResultOk) ROZ_LOG(kLogHaNoise);

@@ -45,13 +45,13 @@ void MnrFilter::Release() {
        {&findPass_, &spreadPass_, &edgePass_, &joinPass_, &smoothPass_, &secondSmoothPass_}) {
     pass->Release();
   }
-  width_ = height_ = pitch_ = 0;
+  width_ = height_ = 0;
   hasWeights_ = false;
 }
 
-Result MnrFilter::Prepare(VideoDevice* device, VideoResource& picture) {
-  const u32 pitch = picture.GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
-  if (picture.width == width_ && picture.height == height_ && pitch == pitch_) return kResultOk;
+// The picture that is rendered may have another pitch than the one that was analysed.
+Result MnrFilter::Prepare(VideoDevice* device, const VideoResource& picture) {
+  if (picture.width == width_ && picture.height == height_) return kResultOk;
   Release();
   const u32 width = picture.width, height = picture.height;
   mapPitch_ = RoundUp(width, 16);
@@ -68,7 +68,7 @@ Result MnrFilter::Prepare(VideoDevice* device, VideoResource& picture) {
                   {spreadHalfNoise_, CountWords(halfPitch_ * halfHeight), kLocal},
                   {edges_, CountWords(mapPitch_ * height), kLocal},
                   {result_, CountWords(mapPitch_ * height), kLocal},
-                  {smoothed_, CountWords(pitch * height), kLocal},
+                  {smoothed_, CountWords(mapPitch_ * height), kLocal},
                   {statistics_, 10, kShared},
                   {weights_, 64, kShared}};
   Result result = kResultOk;
@@ -104,7 +104,6 @@ Result MnrFilter::Prepare(VideoDevice* device, VideoResource& picture) {
   }
   width_ = width;
   height_ = height;
-  pitch_ = pitch;
   return kResultOk;
 }
 
@@ -118,9 +117,9 @@ Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 stren
   ComputeMnrParameters(picture->width, picture->height, isAdaptive ? kAdaptiveStrength : strength,
                        parameters_);
   mode_ = Tune(*device, ROZ_TWEAK("MosquitoMode"), 0);
-  if (result == kResultOk) result = SetAnalysisConstants(device);
-
   SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  if (result == kResultOk) result = SetAnalysisConstants(device, *luma);
+
   SurfaceBase *const noise = noise_.GetPlane(), *const edges = edges_.GetPlane(),
                      *const statistics = statistics_.GetPlane();
   if (result == kResultOk) result = findPass_.Run(device, {noise, halfNoise_.GetPlane(), luma});
@@ -136,8 +135,9 @@ Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 stren
   return result;
 }
 
-Result MnrFilter::SetAnalysisConstants(VideoDevice* device) {
+Result MnrFilter::SetAnalysisConstants(VideoDevice* device, const SurfaceBase& luma) {
   const MnrParameters& p = parameters_;
+  const u32 pitch = luma.GetPitchInFormat(SurfaceFormat::R8);
   const u32 words = CountWords(width_), mapWords = mapPitch_ / 4, halfWords = halfPitch_ / 4;
   Result result = findPass_.SetConstants(device, {{4 * kRegister, p.thresholds[2]},
                                                   {5 * kRegister, p.thresholds[0]},
@@ -145,7 +145,7 @@ Result MnrFilter::SetAnalysisConstants(VideoDevice* device) {
                                                   {7 * kRegister, words},
                                                   {8 * kRegister, (4 - width_ % 4) % 4},
                                                   {9 * kRegister, height_},
-                                                  {10 * kRegister, pitch_ / 4},
+                                                  {10 * kRegister, pitch / 4},
                                                   {11 * kRegister, mapWords},
                                                   {12 * kRegister, halfWords}});
   if (result != kResultOk) return result;
@@ -198,9 +198,9 @@ Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* 
       return Place{plane, pitch,
                    TruncateTo<u32>(region.inner.top) * pitch + TruncateTo<u32>(region.inner.left)};
     };
-    const Place input = place(source, pitch_),
+    const Place input = place(source, source->GetPitchInFormat(SurfaceFormat::R8)),
                 output = place(target, target->GetPitchInFormat(SurfaceFormat::R8)),
-                between = place(smoothed_.GetPlane(), pitch_);
+                between = place(smoothed_.GetPlane(), mapPitch_);
     constexpr u32 kWindow = 32, kSecondWindow = 48;
     const f32 gain = f32(parameters_.gain) / 100 + 1;
     if (parameters_.hasSecondRun <= 0) {
@@ -222,11 +222,11 @@ Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* 
 }
 
 Result MnrFilter::UpdateWeights(VideoDevice* device) {
+  if (hasWeights_ && parameters_ == weightsFor_) return kResultOk;
   f32 weights[64];
   FillMnrConstants(weights, parameters_, f32(parameters_.range) / 100);
-  if (hasWeights_ && std::ranges::equal(weights, writtenWeights_)) return kResultOk;
   const Result result = WriteBuffer<f32>(device, weights_.Get(), kLockWriteOnly, weights);
-  std::ranges::copy(weights, writtenWeights_);
+  weightsFor_ = parameters_;
   hasWeights_ = result == kResultOk;
   return result;
 }

@@ -26,22 +26,22 @@ class MnrFilter : public RootObject {
     u32 pitch = 0, start = 0;
   };
 
-  Result Prepare(VideoDevice*, VideoResource& picture);
-  Result SetAnalysisConstants(VideoDevice*);
+  Result Prepare(VideoDevice*, const VideoResource& picture);
+  Result SetAnalysisConstants(VideoDevice*, const SurfaceBase& luma);
   Result UpdateWeights(VideoDevice*);
   Result Smooth(VideoDevice*, ShaderPass&, const Place& to, const Place& from, const PlaneRegion&,
                 f32 gain, u32 window, i32 mode);
   void DrawStrength(VideoDevice*, SurfaceBase* to);
 
-  u32 width_ = 0, height_ = 0, pitch_ = 0;  // of the luma
-  u32 mapPitch_ = 0;                        // of the maps of full size
-  u32 halfWidth_ = 0, halfPitch_ = 0;       // of the others
+  u32 width_ = 0, height_ = 0;         // of the luma
+  u32 mapPitch_ = 0;                   // of the maps of full size, and of the smoothed picture
+  u32 halfWidth_ = 0, halfPitch_ = 0;  // of the others
   MnrParameters parameters_;
   i32 mode_ = 0;
 
   WorkSurface noise_, halfNoise_, spreadHalfNoise_, edges_, result_;  // maps, a byte for each pixel
   WorkSurface statistics_, weights_, smoothed_;
-  f32 writtenWeights_[64] = {};
+  MnrParameters weightsFor_;
   bool hasWeights_ = false;
   ShaderPass findPass_, spreadPass_, edgePass_, joinPass_, smoothPass_, secondSmoothPass_;
 };

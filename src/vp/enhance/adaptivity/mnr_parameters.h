@@ -6,6 +6,8 @@ namespace roz {
 
 // What the programs against mosquito noise (operations 115 to 119) work with.
 struct MnrParameters {
+  bool operator==(const MnrParameters&) const = default;
+
   i32 thresholds[3] = {};  // for finding it; the first also for the last map
   i32 spreading[4] = {1, 7, 35, 78};
   i32 range = 0;         // of the weights, in hundredths

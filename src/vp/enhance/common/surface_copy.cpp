@@ -47,8 +47,9 @@ Result CopySurface(VideoDevice* device, VideoResource* from, VideoResource* to) 
 
 Result CopySurfaceRegion(VideoDevice* device, VideoResource* from, VideoResource* to,
                          const FloatRect& rect, FloatPoint point) {
-  const bool isWhole = rect.left == 0 && rect.top == 0 && point.x == 0 && point.y == 0 &&
-                       rect.right == f32(from->width) && rect.bottom == f32(from->height);
+  const bool isWhole = point == FloatPoint{} &&
+                       rect == FloatRect::FromSize(from->width, from->height) &&
+                       from->width == to->width && from->height == to->height;
   if (isWhole) return CopySurface(device, from, to);
   const FloatRect toRect = {point.x, point.y, point.x + rect.right - rect.left,
                             point.y + rect.bottom - rect.top};

@@ -21,6 +21,12 @@ Result FrcBase::Render(VideoDevice* device, FrameHistory* history, VideoResource
   return isEnabled_ ? Interpolate(frame) : frame.Copy(from);
 }
 
+// The frames that it knew may be gone from the history by then.
+void FrcBase::SetEnabled(bool on) {
+  if (on && !isEnabled_) Reset();
+  isEnabled_ = on;
+}
+
 FrcBase::Thresholds FrcBase::GetThresholds(u32 width, u32 fallbackStrength) {
   constexpr i32 kSmall = 1280, kLarge = 1920, kStep = 640;
   const i32 clamped = std::clamp(i32(std::min(width, 1u << 20)), kSmall, kLarge);

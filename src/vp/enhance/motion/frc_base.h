@@ -30,10 +30,11 @@ class FrcBase : public RootObject {
   virtual u32 GetFrameDelay(u32 cadence) const = 0;
   virtual u32 GetVersion() const = 0;  // 1 or 2
 
-  // While disabled it only copies `from`. A strength of 0 is the standard one.
+  // While disabled it only copies `from`, and afterwards it begins anew. A strength of 0 is the
+  // standard one.
   Result Render(VideoDevice*, FrameHistory*, VideoResource* to, VideoResource* from,
                 const FloatRect&, u32 cadence, u32 phase, f32 strength);
-  void SetEnabled(bool on) { isEnabled_ = on; }
+  void SetEnabled(bool on);
   bool IsEnabled() const { return isEnabled_; }
   static bool IsNewFramePhase(u32 cadence, u32 phase) {
     return CadencePhase{cadence, phase}.IsNewFrame();

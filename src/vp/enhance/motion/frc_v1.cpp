@@ -110,11 +110,14 @@ void FrcV1::UpdateStrength(const Frame& frame) {
   fallbackStrength_ = u32(std::clamp(fallback, 0, 100));
 }
 
-// A film may begin anew at any time. Between its two new frames that hardly matters.
+// A film may begin anew at any time. Between its two new frames that hardly matters. Another
+// cadence searches at other phases, so it can only take over with a new frame.
 void FrcV1::FollowPhase(const CadencePhase& cadence) {
   constexpr u32 kShownFrames = 60;
   const u32 phase = cadence.phase;
-  if (phase != expectedPhase_) {
+  const bool isOther = cadence.type != cadence_ && !cadence.IsNewFrame();
+  cadence_ = cadence.type;
+  if (phase != expectedPhase_ || isOther) {
     easyMismatches_ = kShownFrames;
     const bool isEasy = (phase == 1 && expectedPhase_ == 4) || (phase == 4 && expectedPhase_ == 1);
     if (!isEasy) {
@@ -172,8 +175,10 @@ Result FrcV1::ShowPhase(const Frame& frame, u32 phase, f32 lastWeight) {
                  : CopyLate(frame);
     case 4: {
       result = AddFilmFrame(frame);
-      if (result == kResultOk && estimator_.GetPictures().GetFrameCount() >= 2) {
-        result = estimator_.SearchPyramidLevels(device, sceneChange_, frame.region, false);
+      if (estimator_.GetPictures().GetFrameCount() >= 2) {  // the next phase relies on it
+        const Result searched =
+            estimator_.SearchPyramidLevels(device, sceneChange_, frame.region, false);
+        if (result == kResultOk) result = searched;
       }
       const Result copied =
           frames >= 3 ? frame.Copy(frame.history.GetSurface(-2)) : CopyLate(frame);
@@ -287,7 +292,9 @@ void FrcV1::DrawTexts(const Frame& frame) {
   VideoDevice* const device = frame.device;
   const bool isShown = Tune(*device, ROZ_TWEAK("FrameRateOverlay"), false);
   const auto draw = [&](Text text, u32 row) {
-    if (!isShown || frame.to->width < kTextWidth || frame.to->height < kTextHeight) return;
+    if (!isShown || frame.to->width < kTextWidth || frame.to->height < kTextHeight * (row + 1)) {
+      return;
+    }
     WorkSurface& surface = texts_[text];
     if (surface.Get() == nullptr) {
       constexpr u32 kBlack = 0x008080;

@@ -46,7 +46,7 @@ class FrcV1 : public FrcBase {
 
   u32 strength_ = 100, fallbackStrength_ = 50;  // percent
   f32 weights_[2] = {0.6667f, 0.5f};            // of the later picture, at phases 1 and 3
-  u32 expectedPhase_ = 1;
+  u32 cadence_ = 0, expectedPhase_ = 1;
   u32 easyMismatches_ = 0, hardMismatches_ = 0;  // frames for which the texts still show
   bool hasFallenBack_ = false;
 };

@@ -13,9 +13,10 @@ Result ImagePyramid::Create(VideoDevice* device, const VideoResource& like, u32 
     width = ((width + 1) / 2 + 3) & ~3u;
     height = (height + 1) / 2;
     copies_.push_back(Make<WorkSurface>());
-    const Result result = copies_.back() != nullptr
-                              ? copies_.back()->Ensure(device, width, height, like.format)
-                              : kResultOutOfMemory;
+    const Result result =
+        copies_.back() != nullptr
+            ? copies_.back()->Ensure(device, width, height, like.format, {.heapType = 5})
+            : kResultOutOfMemory;
     if (result == kResultOk) continue;
     Release();
     return result;

@@ -13,7 +13,7 @@ using enum SurfaceFormat;
 
 using Places = std::initializer_list<u8>;
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
+constexpr u32 DivideUp(u32 value, u32 unit) { return value / unit + u32(value % unit != 0); }
 
 // One launch: arguments in order, with the surfaces by their place in the caller's list.
 class Launch {
@@ -107,13 +107,13 @@ class Launch {
   Part FindPart(u8 picture, f32 scaleX) {
     Part part = {.right = WidthIn(picture, R8), .bottom = Height(picture)};
     if (region_ == nullptr) return part;
-    const auto round = [](f32 edge, u32 unit) {
-      return DivideUp(TruncateTo<u32>(edge), unit) * unit;
+    const auto round = [](f32 edge, u32 unit, u32 limit) {
+      return std::min(DivideUp(std::min(TruncateTo<u32>(edge), limit), unit) * unit, limit);
     };
-    part.right = std::min(part.right, round(region_->right * scaleX, 4));
-    part.bottom = std::min(part.bottom, round(region_->bottom, 2));
-    part.left = std::min(part.right, round(region_->left * scaleX, 4));
-    part.top = std::min(part.bottom, round(region_->top, 2));
+    part.right = round(region_->right * scaleX, 4, part.right);
+    part.bottom = round(region_->bottom, 2, part.bottom);
+    part.left = round(region_->left * scaleX, 4, part.right);
+    part.top = round(region_->top, 2, part.bottom);
     return part;
   }
 
@@ -308,7 +308,7 @@ constexpr Row kRows[] = {
        k.Add(k.PitchIn(3, R8), k.Width(0), k.Height(0));
        k.Memory({2});
        k.Add(k.PitchIn(2, R8));
-       k.Over(k.Width(0), k.Height(0), {8, 8});
+       k.Over(DivideUp(k.Width(0), 16) * 16, k.Height(0), {8, 8});  // pairs of groups
      }},
     {kFRCZW_MergeOcclusionMasks,
      [](Launch& k) {

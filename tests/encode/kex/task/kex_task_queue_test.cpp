@@ -243,6 +243,38 @@ TEST_F(KexTaskQueueTest, AStalledTaskIsSubmittedAgain) {
   submitted = 3;
 }
 
+TEST_F(KexTaskQueueTest, SettingsMayAskForTooLittleOrTooMuch) {
+  options->numFeedbackFull = 0;
+  Open(true);
+  EXPECT_NE(AddConfiguration(), 0u);
+  submitted = finished = 0;
+  GetFeedback()[1] = 1;
+  EXPECT_EQ(queue->Release(&device), kResultOk);
+
+  options->numFeedbackFull = 0x10000000;  // times 768 bytes
+  queue = std::make_unique<KexTaskQueue>(writer.get(), kKexTask,
+                                         KexWorkSurfaceParams{.width = 64, .height = 64});
+  EXPECT_EQ(queue->Initialize(&device, {}), kResultFailed);
+  queue->Release(&device);
+  queue = nullptr;
+}
+
+TEST_F(KexTaskQueueTest, ADrainedQueueSubmitsNothingAgain) {
+  Open(true);
+  for (u32 i = 0; i < 3; ++i) AddPicture();
+  Finish(2);
+  GetRecord(1).status = kKexUnfinished;
+  Query();  // the third is still in flight, so the restart waits
+  ASSERT_EQ(device.submissions.size(), 3u);
+  Finish(3);
+  ASSERT_EQ(queue->Drain(&device), kResultOk);
+
+  AddConfiguration();
+  ASSERT_EQ(device.submissions.size(), 5u);
+  EXPECT_EQ(GetIds(ReadPackages(device.submissions[3].words)), (Ids{1, 2, kKexIdRestart}));
+  submitted = 4;
+}
+
 TEST_F(KexTaskQueueTest, AnIndexFromTheFirmwareIsCheckedAndSoIsItsRecord) {
   Open(true);
   const u32 first = AddPicture();

@@ -163,6 +163,29 @@ TEST(HevcPictureOrder, RestartsAnywhereInThePattern) {
   EXPECT_EQ(Stream(sequence).Run(6), "CRA8 tsa9<8 TSA10<8 tsa11<10 CRA16 tsa17<16 ");
 }
 
+std::vector<u32> GetSlots(Stream& stream, u32 pictureCount) {
+  std::vector<u32> slots;
+  while (pictureCount-- > 0) {
+    stream.Add();
+    slots.push_back(stream.plan.slot);
+  }
+  return slots;
+}
+
+// The older encoder takes what was freed last; else what a picture frees is for those after it.
+TEST(HevcPictureOrder, TakesSlotsInTheFirmwaresOrder) {
+  Stream older(Layers(4), 4, GetLegacyHevcReferenceStructure(4));
+  EXPECT_EQ(GetSlots(older, 10), (std::vector<u32>{2, 1, 1, 0, 0, 1, 1, 0, 0, 2}));
+
+  Stream stream(Layers(3));
+  EXPECT_EQ(GetSlots(stream, 6), (std::vector<u32>{0, 1, 1, 2, 2, 0}));
+  stream.Add({.typeRequest = 1});
+  stream.Run(1);
+  stream.Add();  // the IDR picture
+  EXPECT_EQ(stream.plan.slice.nalKind, HevcNalKind::Idr);
+  EXPECT_EQ(stream.plan.slot, 1u);
+}
+
 // The older encoder has one slot less for four layers, and goes on counting at CRA pictures.
 TEST(HevcPictureOrder, OfTheOlderEncoder) {
   HevcSequenceBlock sequence = Layers(4);

@@ -153,11 +153,12 @@ TEST_F(LegacyHevcEncoderTest, DescribesThePicture) {
             (Ids{1, 256, 144, 0, 14, 0, 0, 256, 256, 1}));
   const Ids first = block.tasks[0].Find(0xD)->payload, second = block.tasks[1].Find(0xD)->payload;
   EXPECT_EQ(first[0], 27648u);  // room for the output
-  EXPECT_EQ(Ids(first.begin() + 7, first.begin() + 23),
-            (Ids{pitch, pitch, 0, 0, 2, kNone, kNone, 0, 0, kLuma, 4 * kPicture,
-                 4 * kPicture + kLuma, kPicture, kPicture + kLuma, kNone, kNone}));
+  EXPECT_EQ(
+      Ids(first.begin() + 7, first.begin() + 23),
+      (Ids{pitch, pitch, 0, 0, 2, kNone, kNone, 2 * kPicture, 0, 2 * kPicture + kLuma, 4 * kPicture,
+           4 * kPicture + kLuma, 3 * kPicture, 3 * kPicture + kLuma, kNone, kNone}));
   EXPECT_EQ(Ids(second.begin() + 11, second.begin() + 17),
-            (Ids{1, 0, kLuma, 2 * kPicture, 0, 2 * kPicture + kLuma}));
+            (Ids{1, 2 * kPicture, 2 * kPicture + kLuma, 0, 0, kLuma}));
 }
 
 TEST_F(LegacyHevcEncoderTest, GivesOutHeadersThenData) {

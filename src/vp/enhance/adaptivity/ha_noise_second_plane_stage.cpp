@@ -1,0 +1,83 @@
+#include "vp/enhance/adaptivity/ha_noise_second_plane_stage.h"
+
+#include "core/log/log_categories.h"
+#include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
+#include "diagnostics/profile_scopes.h"
+#include "gpu/surfaces/surface_base.h"
+#include "vp/enhance/common/plane_region.h"
+#include "vp/enhance/passes/picture_shaders.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kFilter = 47;  // for traces
+
+constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
+
+}  // namespace
+
+HaNoiseSecondPlaneStage::HaNoiseSecondPlaneStage()
+    : mapPass_(kShaderOp91), outputPass_(kShaderOp92) {}
+
+void HaNoiseSecondPlaneStage::Release() {
+  map_.Release();
+  mapPass_.Release();
+  outputPass_.Release();
+  width_ = height_ = 0;
+}
+
+Result HaNoiseSecondPlaneStage::Prepare(VideoDevice* device, const SurfaceBase& chroma) {
+  const u32 width = chroma.GetWidthInFormat(SurfaceFormat::R8), height = chroma.height;
+  if (width == width_ && height == height_) return kResultOk;
+  Release();
+  mapPitch_ = DivideUp(DivideUp(width, 4), 64) * 64;
+  Result result = map_.Ensure(device, mapPitch_ * DivideUp(height, 4), 1, ResourceFormat::XRGB8888);
+  if (result == kResultOk) {
+    result = mapPass_.SetGroups(device, DivideUp(width, 256), DivideUp(height, 64), 16, 16);
+  }
+  if (result == kResultOk) {
+    result = mapPass_.SetConstants(device, {{32, width}, {48, height}, {80, 4 * mapPitch_}});
+  }
+  if (result == kResultOk) {
+    result = outputPass_.SetGroups(device, DivideUp(width, 128), DivideUp(height, 16), 16, 4);
+  }
+  if (result != kResultOk) {
+    Release();
+    return result;
+  }
+  width_ = width;
+  height_ = height;
+  return kResultOk;
+}
+
+Result HaNoiseSecondPlaneStage::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
+                                        const FloatRect& rect, const ContourNoise& noise) {
+  const FilterProfileScope scope(device, kFilter);
+  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(1), *const source =
+                                                                        from->GetPlaneSet(kFrame)
+                                                                            ->GetPlane(1);
+  Result result = Prepare(device, *source);
+  const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
+  if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
+  if (result == kResultOk && !region.IsEmpty()) {
+    result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
+                                               {80, width_},
+                                               {96, height_},
+                                               {112, noise.strength},
+                                               {144, target->GetPitchInFormat(SurfaceFormat::R8)},
+                                               {160, TruncateTo<u32>(region.inner.left) / 2},
+                                               {176, TruncateTo<u32>(region.inner.right) / 2},
+                                               {192, TruncateTo<u32>(region.inner.top)},
+                                               {208, TruncateTo<u32>(region.inner.bottom)},
+                                               {224, region.byteOffset},
+                                               {240, noise.options}});
+    SurfaceBase* const map = map_.GetPlane();
+    if (result == kResultOk) result = mapPass_.Run(device, {map, source});
+    if (result == kResultOk) result = outputPass_.Run(device, {target, source, map, noise.table});
+  }
+  if (result != kResultOk) ROZ_LOG(kLogHaNoise);
+  return result;
+}
+
+}  // namespace roz
