@@ -15,8 +15,7 @@ namespace roz {
 namespace {
 
 constexpr u32 kHeapType = 4;
-constexpr u32 kReserveBytes =
-    1024;  // as much as a draw may need; with less left: take another buffer
+constexpr u32 kReserveBytes = 1024;  // the most that a draw needs
 constexpr u32 kClearedBytes = 256;
 
 }  // namespace

@@ -52,8 +52,8 @@ TEST_F(RecycledBuffers, ABufferIsUsedAgainOnceTheGpuIsDone) {
 TEST_F(RecycledBuffers, AFullBufferIsExchanged) {
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   GetList().keepMapped = true;
-  GetList().usedBytes =
-      GetList().current->width * GetList().current->height - 1000;  // too little for some draws
+  constexpr u32 kLeft = 1000;  // too little for some draws
+  GetList().usedBytes = GetList().current->width * GetList().current->height - kLeft;
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   EXPECT_EQ(GetList().usedBytes, 0u);
 }
