@@ -23,6 +23,9 @@ install_packages() {
   DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
+# Each compilation reads the compiled standard headers; ccache need not look at them each time.
+export CCACHE_INODECACHE=1
+
 # configure_build FOLDER [CMAKE ARGUMENTS]
 configure_build() {
   local folder=$1
