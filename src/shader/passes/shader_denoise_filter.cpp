@@ -183,15 +183,19 @@ Result ShaderDenoiseFilter::DenoiseFrame(VideoDevice* device, FactoryObjectHolde
 
 // --- Both
 
-// For pictures as large as the view. One of another size means that all history is worthless.
+// For pictures as large as the view, and protected like it. With the first one that differs all
+// history is worthless.
 Result ShaderDenoiseFilter::EnsureHistory(VideoDevice* device, VideoResource** pictures, u32 count,
                                           const SurfacePlanes& view) {
   const u32 width = view.GetViewWidth(), height = view.GetViewHeight();
-  if (pictures[0] != nullptr) {
-    if (pictures[0]->width == width && pictures[0]->height == height) return kResultOk;
+  const bool isProtected = view.owner->protectedContent;
+  if (const VideoResource* const held = pictures[0]) {
+    if (held->width == width && held->height == height && held->protectedContent == isProtected) {
+      return kResultOk;
+    }
     ReleaseResources(device);
   }
-  const u32 flags = view.owner->protectedContent ? kCreateProtected : kCreateHeapGiven;
+  const u32 flags = isProtected ? kCreateProtected : kCreateHeapGiven;
   for (u32 i = 0; i < count; ++i) {
     const Result result = device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
                                                  {.heapType = 6, .flags = flags});

@@ -69,8 +69,10 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   // Details, noise and contrast may be left to the deinterlacing stage.
   bool sharpens = Ask(kTweakDetail, Query(FeatureId::DetailEnhancement) != 0);
   decision.sharpensByRange = Ask(kTweakDetailV2, Query(FeatureId::DetailEnhancement, 2 | 4));
-  decision.denoises = Ask(kTweakDenoise, Query(FeatureId::Denoise, 2));
+  decision.denoises = Ask(kTweakDenoise, Query(FeatureId::Denoise, 2)) &&
+                      HasEnhancePrograms(device_, EnhanceStage::TemporalDenoise);
   decision.raisesContrast = Ask(kTweakContrast, Query(FeatureId::DynamicContrast) != 0);
+  decision.hasModernContrast = Ask(ROZ_TWEAK("ModernContrast"), core_.IsModernPlatform());
 
   // Blocks and mosquito noise: adaptively where that exists, else with the details.
   bool plainMosquito = decision.removesMosquitoNoise, plainBlocks = decision.removesBlocks;
@@ -106,11 +108,10 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   return decision;
 }
 
-void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* decision) {
+void KeepPossible(const VideoDevice& device, FilterDecision* decision) {
   const auto keep = [&](bool& isOn, EnhanceStage stage) {
     isOn = isOn && HasEnhancePrograms(device, stage);
   };
-  keep(decision->denoises, EnhanceStage::TemporalDenoise);
   keep(decision->changesColors, EnhanceStage::Color);
   keep(decision->usesColorTable, EnhanceStage::Color);
   keep(decision->isAdaptive, EnhanceStage::HolisticAdaptivity);
@@ -119,6 +120,7 @@ void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* deci
   keep(decision->sharpensByRange, EnhanceStage::Detail);
   keep(decision->sharpens,
        decision->sharpensByRange ? EnhanceStage::Detail : EnhanceStage::LegacyDetail);
+  const bool isModern = decision->hasModernContrast;
   const EnhanceStage contrast = isModern ? EnhanceStage::Contrast : EnhanceStage::HistogramContrast;
   keep(decision->raisesContrast, contrast);
   keep(decision->appliesGamma, isModern ? EnhanceStage::StaticGamma : contrast);
@@ -132,8 +134,12 @@ bool FilterDecision::HasStage() const {
          removesScaledNoise;
 }
 
+bool FilterDecision::ChangesPictures() const {
+  return HasStage() || raisesContrast || appliesGamma;
+}
+
 bool FilterDecision::HasAny() const {
-  return HasStage() || raisesContrast || appliesGamma || stabilises || frameRateVersion != 0;
+  return ChangesPictures() || stabilises || frameRateVersion != 0;
 }
 
 bool HasFrameRecord(const VideoResource& picture) {
@@ -150,7 +156,7 @@ FilterDecision DecideFilterChain(VideoDevice* device, const StreamDesc& request,
   if (!main->surface->IsNv12Family() || HasFrameRecord(*main->surface)) return {};
 
   FilterDecision decision = Decider(device, *manager, *core).Decide(*main->surface, allowsGamma);
-  KeepPossible(*device, core->IsModernPlatform(), &decision);
+  KeepPossible(*device, &decision);
   decision.frameRateVersion = SelectFrcMode(device, request);
   if (!isSuspended) return decision;
 

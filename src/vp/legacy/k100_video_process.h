@@ -83,20 +83,22 @@ class K100VideoProcess : public RootObject {
 
   // --- Enhancement (filter_chain)
 
-  // The picture becomes the enhanced one; it goes to `orNull` unless a later step puts it
-  // elsewhere.
-  Result RunEnhancement(Frame&, VideoResource* orNull, Picture*);
-  Result RunFilterChain(Frame&, VideoResource* to, Picture*);
+  // The picture becomes the enhanced one, wherever that is.
+  Result RunEnhancement(Frame&, Picture*);
+  // The same without the post-filter, and at a place of the caller's choice.
+  Result RunFilterChain(Frame&, const Picture& to, Picture*);
   Result RunPostFilter(Frame&, Picture*);
+  bool IsWrittenInPlace(const Chain&, const Picture& to) const;
+  Result Collect(Chain&, const Picture& to, const FloatRect& from);
   Result PushHistory(Chain&);
-  Result ChooseSurfaces(Chain&);
-  Result RunStages(Chain&);
-  Result RunColors(Chain&, VideoResource* to, VideoResource* luma);
-  Result RunChromaCorrector(Chain&, VideoResource* from);
-  Result RunDetail(Chain&, VideoResource* from);
-  Result RunContrast(Chain&);
-  Result RunCameraShake(Chain&);
-  Result CopyPlane(const Chain&, u32 plane, const Picture& to, const Picture& from);
+  Result RunFilters(Chain&, VideoResource* to);
+  Result RunStages(Chain&, VideoResource* to);
+  Result RunColors(Chain&, VideoResource* to);
+  Result RunAdaptivity(Chain&, VideoResource* to, VideoResource* last);
+  Result RunDetail(Chain&, VideoResource* to);
+  Result RunContrast(Chain&, VideoResource* to);
+  Result RunCameraShake(Chain&, VideoResource* to);
+  Result RunFrameRateConversion(Chain&, VideoResource* to);
 
   // --- Composition (composition)
 
@@ -146,15 +148,16 @@ class K100VideoProcess : public RootObject {
   std::unique_ptr<FrcBase> frameRate_;
 
   enum WorkSurfaceUse : u32 {
-    kFirstStage,
     kComposition,
     kScaledComposition,
-    kBeforeContrast,
-    kStabilised,
-    kConvertedRate,
-    kEnlarged,
+    kDenoised,
+    kColored,
     kAdaptive,
     kWithoutMosquitoes,
+    kBeforeContrast,
+    kBeforeStabilisation,
+    kEnhanced,
+    kEnlarged,
     kWorkSurfaceCount
   };
   WorkSurface surfaces_[kWorkSurfaceCount];

@@ -193,8 +193,7 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
   sample.destination = {0, 0, 64, 16};
   EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
   const std::string moved = scene.TakeLog();
-  EXPECT_TRUE(moved.ends_with("T plane 0,0,64,16<? 0,8,64,24 | T plane 0,0,32,8<? 0,4,32,12"))
-      << moved;
+  EXPECT_TRUE(moved.ends_with("| T 0,0,64,16<? 0,8,64,24")) << moved;
 }
 
 TEST_F(Processor, ScalesSubstreams) {
@@ -222,9 +221,7 @@ TEST_F(Processor, CorrectsChromaAfterColors) {
   features.choices->correctsChroma = true;
   const std::string log = Blt(NV12, NV12, {0, 0, 64, 32});
   EXPECT_EQ(result, kResultOk);
-  const std::string end =
-      "| ? plane 0,0,64,32<S 0,0,64,32 | ? plane 0,0,32,16<T 0,0,32,16 "
-      "0f.26/int 1g.26/int b10t.4x1024 ~t";
+  const std::string end = "0c.26/int 1d.26/int b10t.4x1024 ~t | T plane 0,0,64,32<? 0,0,64,32";
   EXPECT_TRUE(log.ends_with(end)) << log;
 }
 

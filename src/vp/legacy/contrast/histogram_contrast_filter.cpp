@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "capability/featurestate/feature_state.h"
+#include "compute/surface_views.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
@@ -21,7 +22,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kFilter = 11;  // for traces
+constexpr u32 kFilter = 11, kMeasurement = 10, kCurve = 26;  // for traces
 constexpr u32 kLevels = 256;
 constexpr f32 kNeutralGain = 2048;
 
@@ -167,13 +168,17 @@ Result HistogramContrastFilter::Run(VideoDevice* device, VideoResource* to, Vide
                                     VideoResource* from, const FloatRect& fromRect,
                                     const FloatRect& measuredRect, FloatPoint point, bool contrast,
                                     bool gamma, f32) {
-  const FilterProfileScope scope(device, kFilter);
+  const FilterProfileScope scope(device, kFilter), measurement(device, kMeasurement),
+      curve(device, kCurve);
   ReadTuning(*device);
   if (!contrast && !gamma) {
     if (to == from) return kResultOk;
     const FloatRect toRect = {point.x, point.y, point.x + fromRect.right - fromRect.left,
                               point.y + fromRect.bottom - fromRect.top};
     return device->surfaceBlitter->BltWithFormats(device, to, from, &toRect, &fromRect);
+  }
+  for (VideoResource* const picture : {to, measured, from}) {
+    if (KnvFindSurfacePlane(picture, 1) == nullptr) return kResultFailed;
   }
   isRgbCurve_ = Tune(*device, ROZ_TWEAK("HistogramContrastInRgb"), gamma);
   Result result = Prepare(device, measuredRect);

@@ -46,13 +46,13 @@ using ChromaCorrection = EnhanceScene<ChromaCorrectorFilter>;
 TEST_F(ChromaCorrection, FollowsThePictureAndItsShownPart) {
   granted.choices->chroma = 55;
   VideoResource *const from = Add(1920, 1080, "Yy"), *const to = Add(1920, 1080, "Zz");
-  EXPECT_EQ(filter.Execute(device, to, from, {0, 0, 960, 540}), kResultOk);
+  EXPECT_EQ(filter.Execute(device, to, from, from, {0, 0, 960, 540}), kResultOk);
   EXPECT_EQ(scene.TakeLog(), "0Y.26/int 1y.26/int b10z.4x276480 ~z");
   EXPECT_EQ(ReadConstants<u32>(0, 0, 10), (Words{480, 544, 1, 2, 8, 8, 1, 0, 60, 68}));
   EXPECT_EQ(ReadConstants<u32>(1, 80, 1)[0], 2048u) << "pitch";
   EXPECT_EQ(ReadConstants<u32>(1, 96, 9), (Words{240, 0, 0, 0, 270, 0, 0, 0, 5}));
-  EXPECT_EQ(filter.Execute(device, to, scene.AddPicture(ResourceFormat::YUY2, 64, 32, "P"), {}),
-            kResultFailed);
+  VideoResource* const packed = scene.AddPicture(ResourceFormat::YUY2, 64, 32, "P");
+  EXPECT_EQ(filter.Execute(device, to, packed, packed, {}), kResultFailed);
 }
 
 // --- Details and artefacts
