@@ -34,13 +34,12 @@ f32 ToDifference(f32 strength, f32 knee) {
                              : knee + (strength - kKneeAt) / (1 - kKneeAt) * (kMost - knee);
 }
 
-// Whether the result may be written straight to the output.
+// Whether the result, a whole picture, may be written straight to the output.
 bool FitsOutput(const VideoResource& output, const VideoResource& from, const FloatRect& toRect,
                 const FloatRect& fromRect) {
   return output.format == from.format && output.width == from.width &&
-         output.height == from.height && toRect == fromRect && toRect.left >= 0 &&
-         toRect.top >= 0 && toRect.right <= f32(output.width) &&
-         toRect.bottom <= f32(output.height);
+         output.height == from.height && toRect == fromRect &&
+         toRect == FloatRect::FromSize(output.width, output.height);
 }
 
 }  // namespace

@@ -44,11 +44,11 @@ FloatRect GetWhole(const VideoResource& surface) {
   return FloatRect::FromSize(surface.width, surface.height);
 }
 
-// Some filters write whole elements of four samples.
+// Some filters write whole elements of four samples, and chroma has half the rows.
 FloatRect AlignToElements(const FloatRect& rect) {
-  constexpr f32 kSamples = 4;
-  return {std::floor(rect.left / kSamples) * kSamples, rect.top,
-          std::ceil(rect.right / kSamples) * kSamples, rect.bottom};
+  constexpr f32 kSamples = 4, kRows = 2;
+  return {std::floor(rect.left / kSamples) * kSamples, std::floor(rect.top / kRows) * kRows,
+          std::ceil(rect.right / kSamples) * kSamples, std::ceil(rect.bottom / kRows) * kRows};
 }
 
 SurfaceBase* GetPlane(VideoResource* surface, u32 index) {
@@ -297,10 +297,11 @@ Result K100VideoProcess::RunContrast(Chain& chain, VideoResource* to) {
   Frame& frame = chain.frame;
   VideoDevice* const device = frame.device;
   const f32 strength = Tune(*device, ROZ_TWEAK("ContrastStrength"), 1.0f);
+  const FloatRect rect = AlignToElements(chain.rect);
   const auto run = [&](auto* filter) {
     return filter != nullptr
-               ? filter->Run(device, to, chain.source, chain.luma, chain.rect, frame.main->source2,
-                             {chain.rect.left, chain.rect.top}, decision_.raisesContrast,
+               ? filter->Run(device, to, chain.source, chain.luma, rect, frame.main->source2,
+                             {rect.left, rect.top}, decision_.raisesContrast,
                              decision_.appliesGamma, strength)
                : kResultFailed;
   };
@@ -350,7 +351,7 @@ Result K100VideoProcess::RunCameraShake(Chain& chain, VideoResource* to) {
   isLastStabilizationValid_ = isValid;
   VideoResource* const from = chain.luma;
   chain.luma = chain.chroma = to;
-  return filter->Run(device, to, from, chain.rect, used, frame.request);
+  return filter->Run(device, to, from, AlignToElements(chain.rect), used, frame.request);
 }
 
 // Frames that come between others are made from those before them.
