@@ -252,19 +252,12 @@ Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to) {
                            : kResultFailed;
 }
 
-// Only the removal of blocks changes chroma, and it knows one pitch for both planes.
 Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoResource* last) {
   VideoDevice* const device = chain.frame.device;
   HaContainer* const filter = Require(&adaptivity_, device, &GpuFamilyFactory::CreateHaContainer);
   if (filter == nullptr) return kResultFailed;
-  const auto getPitch = [](VideoResource* surface) {
-    const SurfaceBase* const plane = GetPlane(surface, kLuma);
-    return plane != nullptr ? plane->GetPitchInFormat(SurfaceFormat::R8) : 0;
-  };
-  VideoResource* toChroma = chain.chroma;
-  if (decision_.removesBlocks) {
-    toChroma = !decision_.correctsChroma && getPitch(to) == getPitch(last) ? last : to;
-  }
+  VideoResource* toChroma = chain.chroma;  // which only the removal of blocks changes
+  if (decision_.removesBlocks) toChroma = decision_.correctsChroma ? to : last;
   const FloatRect& rect = chain.rect;
   const FloatPoint point = {rect.left, rect.top};
   Result result = filter->Analyze(device, chain.source, rect, point, decision_.removesBlocks,

@@ -10,6 +10,8 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "shader/engine/shader_engine_family.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
@@ -102,8 +104,11 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
 
   const ColorSwitches colors(device_);
   const bool isModern = Ask(kTweakModernColor, core_.IsModernPlatform());
+  constexpr u32 kBlueStretch = 53;  // shader operation of the earliest family
+  const bool hasColorTable =
+      !colors.blueStretch || HasShaderOperation(device_.shell->factory->variant, kBlueStretch);
   decision.usesColorTable =
-      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern;
+      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern && hasColorTable;
   decision.changesColors = colors.HasAny() && isModern;
   return decision;
 }

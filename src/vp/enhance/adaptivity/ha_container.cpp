@@ -52,6 +52,14 @@ Result CopyPlane(VideoDevice* device, VideoResource* to, VideoResource* from, u3
   return device->surfaceBlitter->ConvertSurfaceRect(device, target, source, &place, &region.rect);
 }
 
+// The filter for blocks knows one pitch for both planes.
+bool HaveSamePitch(VideoResource* a, VideoResource* b) {
+  const auto getPitch = [](VideoResource* picture) {
+    return picture->GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+  };
+  return getPitch(a) == getPitch(b);
+}
+
 template <typename Stage>
 bool EnsureStage(std::unique_ptr<Stage>& stage) {
   if (stage == nullptr) stage = Make<Stage>();
@@ -156,7 +164,10 @@ Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoR
     input = output;
   };
   run(hasBlocks_, [&](VideoResource* output) {
-    return blocks_->Render(device, output, toChroma, input, fromChroma, rect);
+    VideoResource* const chroma = HaveSamePitch(output, toChroma) ? toChroma : output;
+    const Result rendered = blocks_->Render(device, output, chroma, input, fromChroma, rect);
+    if (rendered != kResultOk || chroma == toChroma) return rendered;
+    return CopyPlane(device, toChroma, chroma, 1, rect, {rect.left, rect.top});
   });
   run(hasNoise_,
       [&](VideoResource* output) { return noise_->Render(device, output, input, rect); });
