@@ -72,7 +72,7 @@ const StageCase kCases[] = {
     {"TiledWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)"},
     {"TiledAndScaled", NV12Stacked, kMa1, kHalf, kWhole, "0,0,64,32<0,0,32,32"},
     {"TiledWindow", NV12Stacked, kWindow, kWhole, kWhole, ""},
-    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", 0, true},
+    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "8,8,72,40<0,0,64,32", 0, true},
     {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)",
      0, true},
     {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", 2, false, GpuVariant::k141a}};
