@@ -40,7 +40,11 @@ class Trail {
   // Without a source it is a colour.
   void Write(Plane to, const FloatRect& toRect, Plane from = {}, const FloatRect& fromRect = {}) {
     writes_[to].push_back({++time_, toRect, from, fromRect});
+    isLeaked |=
+        from.picture != nullptr && from.picture->protectedContent && !to.picture->protectedContent;
   }
+
+  bool isLeaked = false;  // something protected went to open memory
 
   struct Origin {
     Plane plane;
@@ -335,6 +339,9 @@ class Film {
     request_.cadenceType = isFilm;
   }
 
+  void Protect() { sample_.surface->protectedContent = target_->protectedContent = true; }
+  bool IsLeaked() const { return trail_.isLeaked; }
+
   // Empty when the next frame is where it belongs.
   std::string Show() {
     trail_.Forget(target_);
@@ -411,6 +418,19 @@ TEST_P(PicturePlaces, AreThoseOfTheStream) {
         }
       }
     }
+  }
+}
+
+// Also after an open beginning.
+TEST_P(PicturePlaces, AreProtectedLikeTheStream) {
+  for (const Enhancement& enhancement : kEnhancements) {
+    Film film(GetParam(), kPlaces[0], XRGB8888);
+    film.Enhance(enhancement, enhancement);
+    for (u32 frame = 0; frame < 6; ++frame) {
+      if (frame == 3) film.Protect();
+      EXPECT_EQ(film.Show(), "") << enhancement.name << ", frame " << frame;
+    }
+    EXPECT_FALSE(film.IsLeaked()) << enhancement.name;
   }
 }
 
