@@ -54,8 +54,7 @@ TEST_F(EncodeCommandSubmitterTest, TakesAFullPackageAndNoMore) {
   ASSERT_EQ(submitter.Begin(&device), kResultOk);
   const auto submit = [&](u32 wordCount, u32 addressCount) {
     return submitter.Submit(&device, {.words = std::span(words).first(wordCount),
-                                      .addresses = std::span(addresses).first(addressCount),
-                                      .input = resource});
+                                      .addresses = std::span(addresses).first(addressCount)});
   };
   EXPECT_EQ(submit(4096, 64), kResultOk);
   const Submission& submission = device.submissions.back();

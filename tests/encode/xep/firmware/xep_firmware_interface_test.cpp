@@ -410,9 +410,10 @@ TEST(XepFirmwareInterfaceTest, TaskNamesPlanesAndInput) {
 
   EngineAddress addresses[XepFirmwareInterface::kMaxReferences];
   const EngineTask task = packages.GetTask(addresses);
-  EXPECT_EQ(task.input, pictures.nv12);
   EXPECT_EQ(task.words.size(), 18u);
   ASSERT_EQ(task.addresses.size(), 3u);
+  EXPECT_EQ(task.addresses[2].resource, pictures.nv12);
+  EXPECT_EQ(task.addresses[2].use, BufferUse::Read);
   EXPECT_EQ(task.addresses[2].plane, pictures.nv12->GetPlaneSet(kFrame)->GetPlane(1));
   EXPECT_EQ(task.addresses[2].lowByte, 44u);
   EXPECT_EQ(task.addresses[2].highByte, 48u);
