@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -32,19 +34,20 @@ class Stream {
       return "refused" + std::to_string(result);
     }
     const HevcSliceParameters& slice = plan.slice;
-    if (slice.nalKind == HevcNalKind::Idr) poc_ = 0;
-    while ((poc_ & Mask()) != slice.pocLsb) ++poc_;
+    DecodePoc();
 
     DropPictures();
     std::string text = kNalNames[u32(slice.nalKind)] + std::to_string(poc_);
     if (plan.referenceSlot >= 0) {
       const i64 reference = decoded_[plan.referenceSlot];
       EXPECT_GE(reference, 0) << text << " refers to a picture that is gone";
+      EXPECT_LE(layers_[plan.referenceSlot], slice.temporalId) << text << " needs a higher layer";
       text += "<" + std::to_string(reference);
     }
     EXPECT_EQ(plan.referenceSlot >= 0, slice.codingType != 0);
     EXPECT_EQ(decoded_[plan.slot], -1) << text << " overwrites a picture that is still needed";
     decoded_[plan.slot] = poc_;
+    layers_[plan.slot] = slice.temporalId;
     return text;
   }
 
@@ -59,6 +62,16 @@ class Stream {
 
  private:
   i64 Mask() const { return (1 << structure_.pocLsbBits) - 1; }
+
+  // The one with these low bits that is nearest to the last picture of the lowest layer.
+  void DecodePoc() {
+    const i64 range = Mask() + 1, low = plan.slice.pocLsb, lastLow = lastPoc_ & Mask();
+    poc_ = (lastPoc_ & ~Mask()) + low;
+    if (low < lastLow && lastLow - low >= range / 2) poc_ += range;
+    if (low > lastLow && low - lastLow > range / 2) poc_ -= range;
+    if (plan.slice.nalKind == HevcNalKind::Idr) poc_ = 0;
+    if (plan.slice.temporalId == 0) lastPoc_ = poc_;
+  }
 
   // Keeps only what the slice header names, as decoders do.
   void DropPictures() {
@@ -84,7 +97,8 @@ class Stream {
   }
 
   const HevcReferenceStructure& structure_;
-  i64 poc_ = 0;
+  i64 poc_ = 0, lastPoc_ = 0;
+  u32 layers_[HevcPictureOrder::kMaxSlots] = {};
   i64 decoded_[HevcPictureOrder::kMaxSlots] = {-1, -1, -1, -1, -1, -1, -1, -1,
                                                -1, -1, -1, -1, -1, -1, -1, -1};
 };
@@ -250,6 +264,59 @@ TEST(HevcPictureOrder, GoesOnAfterLongTermReferences) {
       stream.Add({.longTermMask = 1, .useLongTerm = true});
       EXPECT_EQ(stream.plan.usedLongTermIndex, 0);
       stream.Run(12);
+    }
+  }
+}
+
+// After a loss: "refer to the long-term picture, and be the new one".
+TEST(HevcPictureOrder, APictureMayReplaceTheLongTermPictureThatItNeeds) {
+  HevcSequenceBlock sequence = Layers(1);
+  sequence.longTermRefCount = 1;
+  Stream stream(sequence);
+  stream.Add({.markLongTerm = true});
+  stream.Run(2);
+  EXPECT_EQ(stream.Add({.markLongTerm = true, .longTermMask = 1, .useLongTerm = true}), "TRAIL3<0");
+  EXPECT_EQ(stream.plan.slice.longTermCount, 1u);
+  EXPECT_EQ(stream.Run(1), "TRAIL4<3 ");
+}
+
+// Parameter sets that are due in a higher layer come with the next picture of the lowest.
+TEST(HevcPictureOrder, HeadersBelongToTheLowestLayer) {
+  Stream stream(Layers(3));
+  std::string headers;
+  for (const u32 picture : {0, 1, 2, 3, 4, 5}) {
+    stream.Add({.forceHeaders = picture == 1});
+    headers += stream.plan.bringsHeaders ? "H" : "-";
+  }
+  EXPECT_EQ(headers, "H---H-");
+}
+
+TEST(HevcPictureOrder, DecodersHaveWhateverPicturesReferTo) {
+  std::mt19937 random(15);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  const auto isRare = [&] { return below(8) == 0; };
+  for (u32 i = 0; i < 3000 && !testing::Test::HasFailure(); ++i) {
+    HevcSequenceBlock sequence = Layers(1 + below(4));
+    sequence.longTermRefCount = below(4);
+    sequence.longTermRefMode = below(2);
+    sequence.idrPeriod = below(2) * below(12);
+    sequence.irapsPerIdr = std::array{0u, 1u, 2u, ~0u}[below(4)];
+    sequence.intraRefreshMode = below(3);
+    sequence.intraRefreshPeriod = 1 + below(6);
+    const bool isOlder = below(2) == 0;
+    const u32 layers = sequence.temporalLayerCount;
+    SCOPED_TRACE(testing::Message()
+                 << "stream " << i << ", layers " << layers << ", older " << isOlder);
+    Stream stream(
+        sequence, 1 + below(4),
+        isOlder ? GetLegacyHevcReferenceStructure(layers) : GetHevcReferenceStructure(layers));
+    for (u32 picture = 0; picture < 30; ++picture) {
+      if (isRare()) stream.order.RequestLayers(1 + below(4));
+      stream.Add({.typeRequest = isRare() ? below(5) : 0,
+                  .markLongTerm = isRare(),
+                  .longTermIndex = below(4),
+                  .longTermMask = below(16),
+                  .useLongTerm = isRare()});
     }
   }
 }
