@@ -329,6 +329,9 @@ const Case kCases[] = {
     {"SecondInputOtherFormat", kHevc, V13,
      [](auto& packages, auto& pictures) { return packages.WriteSecondInput(pictures.tiled); }, 7,
      kNothing},
+    {"QpMapOff", kHevc, V13,  // the application may have destroyed the map
+     [](auto& packages, auto&) { return packages.WriteQpMap(0, reinterpret_cast<VideoResource*>(1)); },
+     1, Package(24, 20, {0})},
     {"QpMapWithoutMap", kHevc, V13,
      [](auto& packages, auto&) { return packages.WriteQpMap(2, nullptr); }, 1,
      {24, 0x14, 2, 0, 0, 0}},
@@ -357,6 +360,9 @@ const Case kCases[] = {
      [](auto& packages, auto& pictures) { return packages.AppendInputPicture(pictures.nv12, 77); }, 1,
      Package(52, 15, {1, 77, 0, 0, 0, 0, 256, 128, 0, 0xFFFF, 0}) +
          Package(76, 0x200003, {0, 0, 0, 0, 0, 0, 0, kMinusOne, 0, 0, 0, 0, kMinusOne}), {4, 6}},
+    {"ThirdInputOfAnyFormat", kHevc, V13,
+     [](auto& packages, auto& pictures) { return packages.AppendInputPicture(pictures.tiled, 77); },
+     1, Package(52, 15, {1, 77, 0, 0, 0, 0, 256, 128, 0, 0xFFFF, 0}), {4, 6}},
     {"ThirdPairV13", kHevc, V13, AddPair, 1,
      Package(56, 23, {4, 5, 0, 0, 0, 0, 0, 0, 256, 128, 0}), {4, 6, 8}},
     {"ThirdPairV14", kHevc, V14, AddPair, 1, Package(36, 23, {4, 5}), {4, 6}},
