@@ -13,6 +13,7 @@
 #include "vp/enhance/common/plane_region.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/common/surface_copy.h"
+#include "vp/enhance/common/work_surface.h"
 #include "vp/enhance/passes/picture_kernels.h"
 #include "vp/enhance/passes/picture_shaders.h"
 
@@ -34,6 +35,31 @@ struct Pictures {
   ComputeDevice device;
   std::vector<VideoResource*> resources;
 };
+
+// --- Surfaces for pictures
+
+TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
+  Pictures pictures;
+  WorkSurface surface;
+  const auto ensure = [&](u32 width, ResourceFormat format, bool isProtected) {
+    VideoResource& picture = *pictures.Make(width, 64, format);
+    picture.protectedContent = isProtected;
+    VideoResource* const held = surface.Get();
+    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
+    const VideoResource& made = *surface.Get();
+    EXPECT_EQ(made.width, width);
+    EXPECT_EQ(made.format, format);
+    EXPECT_EQ(made.protectedContent, isProtected);
+    return &made != held;
+  };
+  EXPECT_TRUE(ensure(64, ResourceFormat::NV12, false));
+  EXPECT_FALSE(ensure(64, ResourceFormat::NV12, false));
+  EXPECT_TRUE(ensure(64, ResourceFormat::NV12, true)) << "a clear beginning";
+  EXPECT_FALSE(ensure(64, ResourceFormat::NV12, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::NV12, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::P010, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::P010, false));
+}
 
 // --- Histories
 

@@ -211,6 +211,19 @@ TEST(PictureKernels, DeinterlaceEachPlaneOfAField) {
   }
 }
 
+// Applications' images go this way too. A kernel that sees smaller elements copies a part of a row.
+TEST(PictureKernels, CopyWholeElements) {
+  for (const Format format : {Format::XX88, Format::R32G32, Format::X32B32G32R32F, Format::X8,
+                              Format::R16G16B16A16F, Format::XRGB8888, Format::RGB2101010}) {
+    SCOPED_TRACE(u32(format));
+    Pictures pictures(GpuVariant::k143b);
+    EXPECT_EQ(LaunchCopyBlit(&pictures.device, pictures.Plane(pictures.Make(format), 0),
+                             pictures.Plane(pictures.Make(format), 0), kWhole, kWhole),
+              kResultOk);
+    EXPECT_EQ(pictures.Get<u32>(61, 0), 64u) << "width of the image";
+  }
+}
+
 TEST(PictureKernels, SampleWhereTheSourceLies) {
   Pictures pictures(GpuVariant::k143b);
   VideoResource* const from = pictures.Make(Format::NV12, 960, 540);
