@@ -41,7 +41,8 @@ Result XepSessionHandle::Open(VideoDevice* device, u32 instance) {
       const ScopedLock lock(queueMutex_);
       return queue_ == nullptr || queue_->IsFinished(u32(taskId));
     };
-    result = worker_.Start(wait, [this](u64) { callback.function(callback.context); }, isDone);
+    result = worker_.Start(
+        wait, [this](u64) { callback.function(callback.context); }, isDone);
   }
   if (result != kResultOk) Close(device);
   return result;

@@ -95,8 +95,8 @@ void EncodeSubmitQueue::AnnounceCompletion(const PictureRequest& request) {
   if (worker_ == nullptr || !worker_->IsRunning()) return;
   u32 value = 0;
   const bool isSignalled = submitter_.SignalCompletion(&value) == kResultOk;
-  const Result result = isSignalled ? worker_->Push(value, request.taskId)
-                                    : worker_->PushUnsignalled(request.taskId);
+  const Result result =
+      isSignalled ? worker_->Push(value, request.taskId) : worker_->PushUnsignalled(request.taskId);
   if (result != kResultOk) ROZ_LOG(kLogXepEncode);
 }
 

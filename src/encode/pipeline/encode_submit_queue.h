@@ -43,13 +43,13 @@ class EncodeSubmitQueue : public EncodeStage {
   Result Submit(VideoDevice* device, const PictureRequest& request);
   void AnnounceCompletion(const PictureRequest& request);
 
+  PictureRequest::Output ReadOldest(VideoDevice* device, XepFeedbackRecord& record);
+  void RecycleOldest(VideoDevice* device);
+
   XepGenerationFactory& generation_;
   EncodeCommandSubmitter& submitter_;
   CompletionWorker* const worker_;
   std::unique_ptr<XepFirmwareInterface> submission_;
-
-  PictureRequest::Output ReadOldest(VideoDevice* device, XepFeedbackRecord& record);
-  void RecycleOldest(VideoDevice* device);
 
   Requests pending_, inFlight_;  // oldest first
   OsMutex mutex_;                // for inFlight_ and the output of its requests

@@ -469,14 +469,17 @@ Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource) {
   const u32 pitch = picture.luma->GetPitchInFormat(SurfaceFormat::R8);
   const u32 chromaPitch = picture.chroma->GetPitchInFormat(SurfaceFormat::RG8);
   if (version_.interface == FirmwareInterface::V13) {
-    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch}, {{3, resource, 0, BufferUse::Read}, {5, resource, 1, BufferUse::Read}});
+    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch},
+                 {{3, resource, 0, BufferUse::Read}, {5, resource, 1, BufferUse::Read}});
   }
-  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch}, {{3, resource, 0, BufferUse::Read}});
+  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch},
+               {{3, resource, 0, BufferUse::Read}});
 }
 
 Result XepFirmwareInterface::WriteReadBuffer(VideoResource* buffer) {
   const PackageFormat& format = GetFormat(kPackageReadBuffer);
-  return buffer != nullptr ? Write(format, {1}, {{3, buffer, 0, BufferUse::Read}}) : Write(format, {0});
+  return buffer != nullptr ? Write(format, {1}, {{3, buffer, 0, BufferUse::Read}})
+                           : Write(format, {0});
 }
 
 Result XepFirmwareInterface::WriteQpMap(u32 mode, VideoResource* map) {
@@ -484,7 +487,8 @@ Result XepFirmwareInterface::WriteQpMap(u32 mode, VideoResource* map) {
   if (mode == 0) return Write(format, {0});  // the map may be gone
   const SurfaceBase* const plane = GetPlane(map, 0);
   if (plane == nullptr) return Write(format, {mode});
-  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)}, {{3, map, 0, BufferUse::Read}});
+  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)},
+               {{3, map, 0, BufferUse::Read}});
 }
 
 Result XepFirmwareInterface::WriteTargetBuffer(bool isUsed, VideoResource* buffer) {
@@ -525,8 +529,7 @@ Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record,
   *next++ = u32(record.referenceSlot);
   *next = u32(record.ownSlot);
 
-  const Address addresses[] = {{4, picture, 0, BufferUse::Read},
-                               {6, picture, 1, BufferUse::Read}};
+  const Address addresses[] = {{4, picture, 0, BufferUse::Read}, {6, picture, 1, BufferUse::Read}};
   return WriteTogether(
       [&] {
         return Write(GetFormat(kPackageInputPicture), std::span<const u32>(words),

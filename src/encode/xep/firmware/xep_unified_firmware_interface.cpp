@@ -102,11 +102,11 @@ Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u
   return WriteTogether(
       [&] {
         // Whatever its format is, it's told as NV12.
-        return Write(GetFormat(kPackageInputPicture),
-                     {kPredicted, outputSlotSize, 0, 0, 0, 0,
-                      luma->GetPitchInFormat(SurfaceFormat::R8),
-                      chroma->GetPitchInFormat(SurfaceFormat::RG8), luma->GetSwizzleMode(), 0xFFFF},
-                     {{4, picture, 0, BufferUse::Read}, {6, picture, 1, BufferUse::Read}});
+        return Write(
+            GetFormat(kPackageInputPicture),
+            {kPredicted, outputSlotSize, 0, 0, 0, 0, luma->GetPitchInFormat(SurfaceFormat::R8),
+             chroma->GetPitchInFormat(SurfaceFormat::RG8), luma->GetSwizzleMode(), 0xFFFF},
+            {{4, picture, 0, BufferUse::Read}, {6, picture, 1, BufferUse::Read}});
       },
       [&] { return WriteReferences(noReferences); });
 }

@@ -100,8 +100,7 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
 
   const bool isFirst = refresh_.pictureCount == 0;
   plan.isRestart = IsRestartDue(request.timestamp);
-  const bool isIrap =
-      plan.isRestart && (refresh_.mode == 0 || refresh_.isIdrRequested || isFirst);
+  const bool isIrap = plan.isRestart && (refresh_.mode == 0 || refresh_.isIdrRequested || isFirst);
   if (isIrap) {
     const bool isIdr = refresh_.isIdrRequested || (settings_.irapsPerIdr != 0 && irapCount_ == 0);
     slice.nalKind = isIdr ? HevcNalKind::Idr : HevcNalKind::Cra;
@@ -129,7 +128,8 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   return kResultOk;
 }
 
-// Parameter sets belong to the lowest layer: those that are due elsewhere wait for its next picture.
+// Parameter sets belong to the lowest layer: those that are due elsewhere wait for its next
+// picture.
 bool HevcPictureOrder::TakeHeaders(bool areForced, const HevcPicturePlan& plan) {
   enum RepeatMode : u32 { kAtRestarts = 1, kAtIdrPictures = 2 };
   const u32 mode = settings_.headerRepeatMode;
