@@ -44,13 +44,14 @@ TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
   const auto ensure = [&](u32 width, ResourceFormat format, bool isProtected) {
     VideoResource& picture = *pictures.Make(width, 64, format);
     picture.protectedContent = isProtected;
-    VideoResource* const held = surface.Get();
+    constexpr u32 kHeld = 7;
+    if (surface.Get() != nullptr) surface.Get()->chromaSiting = kHeld;
     EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
     const VideoResource& made = *surface.Get();
     EXPECT_EQ(made.width, width);
     EXPECT_EQ(made.format, format);
     EXPECT_EQ(made.protectedContent, isProtected);
-    return &made != held;
+    return made.chromaSiting != kHeld;
   };
   EXPECT_TRUE(ensure(64, ResourceFormat::NV12, false));
   EXPECT_FALSE(ensure(64, ResourceFormat::NV12, false));
