@@ -425,6 +425,16 @@ TEST(XepFirmwareInterfaceTest, TaskNamesPlanesAndInput) {
   EXPECT_EQ(task.addresses[2].highByte, 48u);
 }
 
+// The application waits for the third session's results by locking their buffer.
+TEST(XepFirmwareInterfaceTest, ResultsAreTheApplications) {
+  Pictures pictures;
+  XepUnifiedFirmwareInterface packages(GetFirmwareVersion(kHevc, V14));
+  ASSERT_EQ(AddPair(packages, pictures), kResultOk);
+  ASSERT_EQ(packages.GetReferences().size(), 2u);
+  EXPECT_EQ(packages.GetReferences()[0].use, BufferUse::Written);
+  EXPECT_EQ(packages.GetReferences()[1].use, BufferUse::Read);
+}
+
 TEST(XepFirmwareInterfaceTest, EndsWhereItsRoomEnds) {
   const Words bytes(XepFirmwareInterface::kCapacity / 4);
   XepFirmwareInterface packages(GetFirmwareVersion(kH264, V13));
