@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <functional>
 #include <random>
 #include <string>
@@ -23,7 +24,7 @@ class Stream {
       : Stream(sequence, layersInUse, GetHevcReferenceStructure(sequence.temporalLayerCount)) {}
   Stream(const HevcSequenceBlock& sequence, u32 layersInUse,
          const HevcReferenceStructure& structure)
-      : structure_(structure) {
+      : structure_(structure), hasLongTerm_(sequence.longTermRefCount != 0) {
     EXPECT_EQ(order.Initialize(sequence, layersInUse, structure_), kResultOk);
   }
 
@@ -34,6 +35,7 @@ class Stream {
       return "refused" + std::to_string(result);
     }
     const HevcSliceParameters& slice = plan.slice;
+    ReadHeader();
     DecodePoc();
 
     DropPictures();
@@ -63,23 +65,69 @@ class Stream {
  private:
   i64 Mask() const { return (1 << structure_.pocLsbBits) - 1; }
 
+  // What a decoder learns of the picture: all below comes from the bits of its slice header.
+  void ReadHeader() {
+    HevcSliceHeaderTemplate header;
+    ASSERT_EQ(WriteHevcSliceHeader(plan.slice, header), kResultOk);
+    // The third run of bits begins with the slice's type. Each run begins a word.
+    u32 position = 0, runCount = 0;
+    for (const auto& instruction : header.instructions) {
+      if (instruction.bitCount == 0) continue;
+      if (++runCount == 3) break;
+      position += (instruction.bitCount + 31) & ~31u;
+    }
+    const auto read = [&](u32 count) {
+      u32 value = 0;
+      for (; count > 0; --count, ++position) {
+        value = value << 1 | (header.bits[position / 32] >> (31 - position % 32) & 1);
+      }
+      return value;
+    };
+    const auto readUe = [&] {
+      u32 zeros = 0;
+      while (zeros < 32 && read(1) == 0) ++zeros;
+      return (1u << zeros) - 1 + read(zeros);
+    };
+
+    constexpr u32 kIdr = 20;
+    slice_ = {};
+    isIdr_ = (header.bits[0] >> 25) == kIdr;
+    slice_.temporalId = (header.bits[0] >> 16 & 7) - 1;
+    slice_.codingType = readUe() == 2 ? 0 : 1;
+    if (isIdr_) return;
+    const u32 setCount = u32(structure_.sets.size());
+    slice_.pocLsb = read(structure_.pocLsbBits);
+    if (read(1) != 0) {
+      slice_.set = i32(read(std::bit_width(setCount - 1)));
+    } else {
+      EXPECT_EQ(read(3), 3u) << "it has a set of its own, which is empty";
+    }
+    if (!hasLongTerm_) return;
+    slice_.longTermCount = readUe();
+    for (auto& entry : std::span(slice_.longTerm, slice_.longTermCount)) {
+      entry.pocLsb = read(structure_.pocLsbBits);
+      entry.isUsed = read(1);
+      entry.hasMsbCycle = read(1);
+      if (entry.hasMsbCycle) entry.msbCycle = readUe();
+    }
+  }
+
   // The one with these low bits that is nearest to the last picture of the lowest layer.
   void DecodePoc() {
-    const i64 range = Mask() + 1, low = plan.slice.pocLsb, lastLow = lastPoc_ & Mask();
+    const i64 range = Mask() + 1, low = slice_.pocLsb, lastLow = lastPoc_ & Mask();
     poc_ = (lastPoc_ & ~Mask()) + low;
     if (low < lastLow && lastLow - low >= range / 2) poc_ += range;
     if (low > lastLow && low - lastLow > range / 2) poc_ -= range;
-    if (plan.slice.nalKind == HevcNalKind::Idr) poc_ = 0;
-    if (plan.slice.temporalId == 0) lastPoc_ = poc_;
+    if (isIdr_) poc_ = 0;
+    if (slice_.temporalId == 0) lastPoc_ = poc_;
   }
 
   // Keeps only what the slice header names, as decoders do.
   void DropPictures() {
-    const HevcSliceParameters& slice = plan.slice;
     std::vector<i64> named;
     i64 poc = poc_;
-    if (slice.set >= 0) {
-      const HevcReferenceSet& set = structure_.sets[slice.set];
+    if (slice_.set >= 0) {
+      const HevcReferenceSet& set = structure_.sets[slice_.set];
       for (u32 i = 0; i < set.count; ++i) {
         named.push_back(poc -= set.entries[i].distance);
         const bool isThere = std::ranges::find(decoded_, poc) != std::end(decoded_);
@@ -87,9 +135,9 @@ class Stream {
       }
     }
     i64 cycle = poc_ & ~Mask();
-    for (u32 i = 0; i < slice.longTermCount; ++i) {
-      cycle -= i64(slice.longTerm[i].msbCycle) * (Mask() + 1);
-      named.push_back(cycle | slice.longTerm[i].pocLsb);
+    for (u32 i = 0; i < slice_.longTermCount; ++i) {
+      cycle -= i64(slice_.longTerm[i].msbCycle) * (Mask() + 1);
+      named.push_back(cycle | slice_.longTerm[i].pocLsb);
     }
     for (i64& picture : decoded_) {
       if (std::ranges::find(named, picture) == named.end()) picture = -1;
@@ -97,6 +145,9 @@ class Stream {
   }
 
   const HevcReferenceStructure& structure_;
+  const bool hasLongTerm_;
+  HevcSliceParameters slice_;  // as its header says
+  bool isIdr_ = false;
   i64 poc_ = 0, lastPoc_ = 0;
   u32 layers_[HevcPictureOrder::kMaxSlots] = {};
   i64 decoded_[HevcPictureOrder::kMaxSlots] = {-1, -1, -1, -1, -1, -1, -1, -1,
