@@ -124,13 +124,13 @@ void CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
   writer->context->WaitFirstFence(from);
   ResourceAccess* const access = device->resourceAccess.get();
   const ResourceAccessEntry read = {.resource = from, .arraySlice = 1, .read = true};
-  if (access != nullptr && access->BeginAccess(device, kEngineMain, &read, 1) != kResultOk) {
-    ROZ_LOG(kLogDecode);
-  }
+  const bool hasAccess =
+      access != nullptr && access->BeginAccess(device, kEngineMain, &read, 1) == kResultOk;
+  if (access != nullptr && !hasAccess) ROZ_LOG(kLogDecode);
   device->surfaceBlitter->BltWithFormats(device, to, from);
   writer->FinishFrame(device);
   writer->context->SignalSecondFence(from);
-  if (access != nullptr && access->EndAccess(device, kEngineMain, &read, 1) != kResultOk) {
+  if (hasAccess && access->EndAccess(device, kEngineMain, &read, 1) != kResultOk) {
     ROZ_LOG(kLogDecode);
   }
 }

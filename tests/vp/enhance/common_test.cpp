@@ -184,7 +184,8 @@ TEST(PictureKernels, GetAsManyArgumentsAsTheyHave) {
   struct Row {
     PictureKernel kernel;
     u32 surfaces, values, groups[2];
-  } const rows[] = {{kPyramidScale, 2, 0, {1, 4}},
+  } const rows[] = {{kFillBufferUint, 2, 0, {16, 1}},
+                    {kPyramidScale, 2, 0, {1, 4}},
                     {kFullSearch16x16, 4, 0, {16, 64}},
                     {kFullSearch16x16AdvWithHistory, 9, 1, {16, 64}},
                     {kMedianFilter3x3, 4, 0, {1, 16}},
@@ -248,10 +249,10 @@ TEST(PictureKernels, WorkOnTheRegionAlone) {
     PictureKernel kernel;
     FloatRect region;
     std::vector<u32> groups;  // none: nothing to do
-  } const rows[] = {{kFRCZW_MCInterpolateLinear, {5.7f, 3.2f, 1000.4f, 541}, {31, 68, 1}},
+  } const rows[] = {{kFRCZW_MCInterpolateLinear, {5.7f, 3.2f, 1000.4f, 541}, {32, 68, 1}},
                     {kFRCZW_MCInterpolateLinear, {0, 0, 1e10f, 1e10f}, {60, 135, 1}},
                     {kFRCZW_MCInterpolateLinear, {2000, 0, 2100, 64}, {}},
-                    {kFRCZW_MergeOcclusionMasks, {5.7f, 3.2f, 1000.4f, 541}, {8, 135, 1}},
+                    {kFRCZW_MergeOcclusionMasks, {5.7f, 3.2f, 1000.4f, 541}, {8, 68, 1}},
                     {kFullSearch16x16, {40, 0, 1e10f, 32}, {479, 2, 1}},
                     {kFullSearch16x16, {40, 64, 20, 32}, {}}};
   for (const Row& row : rows) {

@@ -164,7 +164,16 @@ Result KexTaskQueue::StartWorker(const KexNotification& notification) {
     return true;
   };
   const auto notify = [notification](u64) { notification.function(notification.context); };
-  return worker_.Start(wait, notify) == kResultOk ? kResultOk : kResultOutOfMemory;
+  const auto isDone = [this](u64 submittedTasks) { return IsFinished(submittedTasks); };
+  return worker_.Start(wait, notify, isDone) == kResultOk ? kResultOk : kResultOutOfMemory;
+}
+
+// The firmware may be ahead of our own count for a moment: then nothing counts as finished.
+bool KexTaskQueue::IsFinished(u64 submittedTasks) const {
+  const u32 completed = *completionIndex_;
+  const u64 submitted = submittedTasks_;
+  if (completed >= taskCount_) return false;
+  return submitted >= submittedTasks + GetDistance(completed, u32(submitted % taskCount_));
 }
 
 Result KexTaskQueue::Release(VideoDevice* device) {
@@ -272,6 +281,7 @@ Result KexTaskQueue::Schedule(VideoDevice* device) {
 }
 
 Result KexTaskQueue::RestartFirmware(VideoDevice* device) {
+  submittedTasks_ -= GetDistance(stallIndex_, submitIndex_);
   submitIndex_ = stallIndex_;
   *completionIndex_ = stallIndex_;
 
@@ -424,9 +434,12 @@ void KexTaskQueue::NoteSubmission(VideoDevice* device, const Batch& batch) {
   for (u32 i = 0; i < batch.count; ++i) {
     if (tasks_[Advance(submitIndex_, i)]->operation == kKexEncode) ++pictures;
   }
+  submittedTasks_ += batch.count;
   if (pictures != 0) {
-    writer_->GetFence(&lastFence_);
-    if (worker_.Push(lastFence_, 0) != kResultOk) ROZ_LOG(kLogKexEncode);
+    const bool isSignalled = writer_->GetFence(&lastFence_) == kResultOk;
+    const Result result = isSignalled ? worker_.Push(lastFence_, submittedTasks_)
+                                      : worker_.PushUnsignalled(submittedTasks_);
+    if (result != kResultOk) ROZ_LOG(kLogKexEncode);
   }
   if ((device->kexEncodeOptions->tossPoints & kSimulateOutput) != 0) {
     CompleteInFirmwaresPlace(batch.count);

@@ -292,6 +292,8 @@ TEST_F(KexTaskQueueTest, TellsTheSessionOfEveryPictureSubmission) {
   OsEvent told{false};
   Open(true, {&told, [](void* event) { static_cast<OsEvent*>(event)->Set(); }});
   AddPicture();
+  EXPECT_FALSE(told.Wait(20));  // the firmware still works
+  Finish(1);
   EXPECT_TRUE(told.Wait(10'000));
   submitted = 1;
 }
