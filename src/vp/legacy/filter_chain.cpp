@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <cmath>
-#include <utility>
+#include <iterator>
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
+#include "compute/surface_views.h"
 #include "core/device/device_shell.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -38,8 +39,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 kLuma = 0, kChroma = 1;
-
 FloatRect GetWhole(const VideoResource& surface) {
   return FloatRect::FromSize(surface.width, surface.height);
 }
@@ -49,11 +48,6 @@ FloatRect AlignToElements(const FloatRect& rect) {
   constexpr f32 kSamples = 4, kRows = 2;
   return {std::floor(rect.left / kSamples) * kSamples, std::floor(rect.top / kRows) * kRows,
           std::ceil(rect.right / kSamples) * kSamples, std::ceil(rect.bottom / kRows) * kRows};
-}
-
-SurfaceBase* GetPlane(VideoResource* surface, u32 index) {
-  const SurfacePlanes* const frame = surface->GetPlaneSet(kFrame);
-  return frame != nullptr ? frame->GetPlane(index) : nullptr;
 }
 
 // Makes a filter when it is first needed.
@@ -142,24 +136,24 @@ bool K100VideoProcess::IsWrittenInPlace(const Chain& chain, const Picture& to) c
 // Copies what isn't there yet.
 Result K100VideoProcess::Collect(Chain& chain, const Picture& to, const FloatRect& from) {
   const Frame& frame = chain.frame;
-  VideoResource *const luma = std::exchange(chain.luma, to.surface), *const chroma = std::exchange(
-                                                                         chain.chroma, to.surface);
-  if (luma == chroma) {
-    return luma != to.surface ? frame.Blt(to.surface, luma, to.rect, from) : Result(kResultOk);
+  VideoResource* const planes[] = {chain.luma, chain.chroma};
+  chain.luma = chain.chroma = to.surface;
+  if (planes[0] == planes[1]) {
+    if (planes[0] == to.surface) return kResultOk;
+    return frame.Blt(to.surface, planes[0], to.rect, from);
   }
-  Result result = kResultOk;
-  for (const u32 plane : {kLuma, kChroma}) {
-    VideoResource* const surface = plane == kLuma ? luma : chroma;
-    if (surface == to.surface || result != kResultOk) continue;
-    SurfaceBase *const target = GetPlane(to.surface, plane), *const source =
-                                                                 GetPlane(surface, plane);
+  for (u32 i = 0; i < std::size(planes); ++i) {
+    if (planes[i] == to.surface) continue;
+    SurfaceBase* const target = KnvFindSurfacePlane(to.surface, i);
+    SurfaceBase* const source = KnvFindSurfacePlane(planes[i], i);
     if (target == nullptr || source == nullptr) return kResultFailed;
-    const FloatRect toRect = target->ScaleRectToSurface(to.rect),
-                    fromRect = source->ScaleRectToSurface(from);
-    result = frame.device->surfaceBlitter->ConvertSurfaceRect(frame.device, target, source, &toRect,
-                                                              &fromRect);
+    const FloatRect toRect = target->ScaleRectToSurface(to.rect);
+    const FloatRect fromRect = source->ScaleRectToSurface(from);
+    const Result result = frame.device->surfaceBlitter->ConvertSurfaceRect(
+        frame.device, target, source, &toRect, &fromRect);
+    if (result != kResultOk) return result;
   }
-  return result;
+  return kResultOk;
 }
 
 // --- Single pictures
@@ -190,10 +184,12 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
   const bool changesColors = d.changesColors || d.usesColorTable;
   const bool changesChromaBlocks = d.isAdaptive && d.removesBlocks;
   const bool isLumaLeft = d.removesScaledNoise || d.sharpens;  // after adaptivity
+  const bool isLike = to->height == chain.source->height;      // as the first filters want it
   Result result = kResultOk;
 
   if (d.denoises) {
-    VideoResource* const output = choose(!d.isAdaptive && !isLumaLeft, kDenoised);
+    VideoResource* const output =
+        choose(isLike && !changesColors && !d.isAdaptive && !isLumaLeft, kDenoised);
     TemporalDenoiseFilter* const filter =
         Require(&denoise_, device, &GpuFamilyFactory::CreateTemporalDenoiseFilter);
     if (output == nullptr || filter == nullptr) return kResultFailed;
@@ -210,9 +206,11 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
   }
   if (result == kResultOk && d.isAdaptive) {
     VideoResource* const output =
-        choose(!isLumaLeft && !(changesChromaBlocks && d.correctsChroma), kAdaptive);
+        choose(isLike && !isLumaLeft && !(changesChromaBlocks && d.correctsChroma), kAdaptive);
     if (output == nullptr) return kResultFailed;
-    result = RunAdaptivity(chain, output, to);
+    VideoResource* toChroma = chain.chroma;
+    if (changesChromaBlocks) toChroma = isLike && !d.correctsChroma ? to : output;
+    result = RunAdaptivity(chain, output, toChroma);
   }
   if (result == kResultOk && d.removesScaledNoise) {
     VideoResource* const output = choose(!d.sharpens, kWithoutMosquitoes);
@@ -252,12 +250,10 @@ Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to) {
                            : kResultFailed;
 }
 
-Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoResource* last) {
+Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoResource* toChroma) {
   VideoDevice* const device = chain.frame.device;
   HaContainer* const filter = Require(&adaptivity_, device, &GpuFamilyFactory::CreateHaContainer);
   if (filter == nullptr) return kResultFailed;
-  VideoResource* toChroma = chain.chroma;  // which only the removal of blocks changes
-  if (decision_.removesBlocks) toChroma = decision_.correctsChroma ? to : last;
   const FloatRect& rect = chain.rect;
   const FloatPoint point = {rect.left, rect.top};
   Result result = filter->Analyze(device, chain.source, rect, point, decision_.removesBlocks,

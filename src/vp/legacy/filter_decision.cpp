@@ -95,8 +95,7 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   if (core_.IsModeOverrideActive()) {
     plainMosquito = plainBlocks = adaptiveMosquito = adaptiveBlocks = falseContours = false;
   }
-  decision.sharpens =
-      sharpens || plainMosquito || plainBlocks || decision.denoises || decision.sharpensByRange;
+  decision.sharpens = sharpens || plainMosquito || plainBlocks || decision.sharpensByRange;
   decision.isAdaptive = adaptiveMosquito || adaptiveBlocks || falseContours;
   decision.removesBlocks = adaptiveBlocks;
   decision.removesMosquitoNoise = adaptiveMosquito;
@@ -135,7 +134,7 @@ void KeepPossible(const VideoDevice& device, FilterDecision* decision) {
 }  // namespace
 
 bool FilterDecision::HasStage() const {
-  return usesColorTable || changesColors || sharpens || isAdaptive || correctsChroma ||
+  return denoises || usesColorTable || changesColors || sharpens || isAdaptive || correctsChroma ||
          removesScaledNoise;
 }
 

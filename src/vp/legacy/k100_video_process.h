@@ -93,7 +93,7 @@ class K100VideoProcess : public RootObject {
   Result RunFilters(Chain&, VideoResource* to);
   Result RunStages(Chain&, VideoResource* to);
   Result RunColors(Chain&, VideoResource* to);
-  Result RunAdaptivity(Chain&, VideoResource* to, VideoResource* last);
+  Result RunAdaptivity(Chain&, VideoResource* to, VideoResource* toChroma);
   Result RunDetail(Chain&, VideoResource* to);
   Result RunContrast(Chain&, VideoResource* to);
   Result RunCameraShake(Chain&, VideoResource* to);

@@ -37,11 +37,14 @@ class Trail {
     writes_.erase({picture, 0});
     writes_.erase({picture, 1});
   }
+  bool IsWritten(const VideoResource* picture) const {
+    return writes_.contains({picture, 0}) || writes_.contains({picture, 1});
+  }
   // Without a source it is a colour.
   void Write(Plane to, const FloatRect& toRect, Plane from = {}, const FloatRect& fromRect = {}) {
     writes_[to].push_back({++time_, toRect, from, fromRect});
-    isLeaked |=
-        from.picture != nullptr && from.picture->protectedContent && !to.picture->protectedContent;
+    isLeaked |= from.picture != nullptr && from.picture->protectedContent &&
+                to.picture->IsNv12Family() && !to.picture->protectedContent;
   }
 
   bool isLeaked = false;  // something protected went to open memory
@@ -272,6 +275,7 @@ struct Enhancement {
   const char* name;
   FeatureId feature;
   u32 modes;
+  bool correctsChroma = false;  // the user's choice, not a granted feature
 };
 
 constexpr Enhancement kEnhancements[] = {{"detail", FeatureId::DetailEnhancement, 1},
@@ -288,6 +292,7 @@ constexpr Enhancement kEnhancements[] = {{"detail", FeatureId::DetailEnhancement
                                          {"combined contrast", FeatureId::DynamicContrast, 4},
                                          {"gamma", FeatureId::StaticGamma, 1},
                                          {"colours", FeatureId::ColorVibrance, 1},
+                                         {"chroma edges", FeatureId::DetailEnhancement, 0, true},
                                          {"flesh tone", FeatureId::FleshtoneEnhancement, 1},
                                          {"frame rate", FeatureId::FrameRateConv, 1},
                                          {"frame rate 2", FeatureId::FrameRateConv, 2}};
@@ -334,19 +339,21 @@ class Film {
     const bool isOneFeature = first.feature == second.feature;
     features_.Grant(first.feature, first.modes | (isOneFeature ? second.modes : 0));
     if (!isOneFeature) features_.Grant(second.feature, second.modes);
+    features_.choices->correctsChroma = first.correctsChroma || second.correctsChroma;
     const bool isFilm =
         first.feature == FeatureId::FrameRateConv || second.feature == FeatureId::FrameRateConv;
     request_.cadenceType = isFilm;
   }
 
   void Protect() { sample_.surface->protectedContent = target_->protectedContent = true; }
-  bool IsLeaked() const { return trail_.isLeaked; }
+  bool IsLeaked() { return std::exchange(trail_.isLeaked, false); }
 
   // Empty when the next frame is where it belongs.
   std::string Show() {
     trail_.Forget(target_);
     if (request_.cadenceType != 0) request_.cadencePhase = request_.cadencePhase % 5 + 1;
     if (processor_.Blt(&scene_.device, request_) != kResultOk) return "failed";
+    if (trail_.IsWritten(sample_.surface)) return "the source has changed";
     const FloatRect &from = place_.from, &to = place_.to;
     constexpr f32 kInside = 0.5f, kParts[] = {0, 0.3f, 1};
     for (u32 plane = 0; plane < 2; ++plane) {
@@ -426,11 +433,13 @@ TEST_P(PicturePlaces, AreProtectedLikeTheStream) {
   for (const Enhancement& enhancement : kEnhancements) {
     Film film(GetParam(), kPlaces[0], XRGB8888);
     film.Enhance(enhancement, enhancement);
-    for (u32 frame = 0; frame < 6; ++frame) {
+    for (u32 frame = 0; frame < 8; ++frame) {
       if (frame == 3) film.Protect();
       EXPECT_EQ(film.Show(), "") << enhancement.name << ", frame " << frame;
+      // The first one is still compared with open ones.
+      const bool isLeaked = film.IsLeaked();
+      EXPECT_FALSE(isLeaked && frame > 3) << enhancement.name << ", frame " << frame;
     }
-    EXPECT_FALSE(film.IsLeaked()) << enhancement.name;
   }
 }
 

@@ -137,7 +137,9 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
       result = RunStages(device, placed, placed, fromLuma, fromChroma, rect, lent);
     }
     if (result == kResultOk) result = CopyPlane(device, toLuma, placed, 0, rect, point);
-    if (result == kResultOk) result = CopyPlane(device, toChroma, placed, 1, rect, point);
+    if (result == kResultOk && toChroma != fromChroma) {
+      result = CopyPlane(device, toChroma, placed, 1, rect, point);
+    }
   }
   if (result != kResultOk) ROZ_LOG(kLogAdaptivity);
   return result;

@@ -223,7 +223,7 @@ Result HistogramContrastFilter::ReadHistogram(VideoDevice* device,
   Result result = kResultOk;
   for (u32 i = 0; i < kHistogramSurfaces; ++i) {
     VideoResource* const counts = surfaces[i].Get();
-    result = counts->Lock(device, kLockReadOnly);
+    result = counts->Lock(device, kLockReadOnly | kLockNoFlush);  // an older frame's work
     if (result != kResultOk) continue;  // the old ones stay
     const SurfaceBase& plane = *surfaces[i].GetPlane();
     u32 sums[kChannels] = {};
@@ -254,7 +254,7 @@ Result HistogramContrastFilter::UploadCurve(VideoDevice* device, bool contrast, 
     levels[i] = contrast ? GetShownLevel(state.curve, i) : f32(i) / 255;
     if (gamma) levels[i] = ApplyGamma(levels[i], exponent, isRgbCurve_);
   }
-  return WriteBuffer<f32>(device, curve_.Get(), kLockWriteOnly, levels);
+  return WriteBuffer<f32>(device, curve_.Get(), kLockWriteOnly | kLockNoFlush, levels);
 }
 
 Result HistogramContrastFilter::Draw(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -298,7 +298,7 @@ Result HistogramContrastFilter::UpdateNoise(VideoDevice* device, bool isOn) {
     return device->surfaceBlitter->ColorFill(device, tile.Get(), 0);
   }
   isNoiseCleared_ = false;
-  const Result result = tile.Get()->Lock(device, kLockWriteOnly);
+  const Result result = tile.Get()->Lock(device, kLockWriteOnly | kLockNoFlush);
   if (result != kResultOk) return result;
   const SurfaceBase& plane = *tile.GetPlane();
   NoiseGenerator generator;
