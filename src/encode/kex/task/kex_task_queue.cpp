@@ -248,19 +248,24 @@ Result KexTaskQueue::Drain(VideoDevice* device) {
   }
   writeIndex_ = submitIndex_;
 
+  WaitForFirmware();
+  const u32 completed = GetCompletionIndex();
+  while (*retireIndex_ != completed) Retire(device);
+  stallIndex_ = submitIndex_;  // a restart finds nothing to submit again
+  return kResultOk;
+}
+
+// For all that was submitted, as long as that takes a sensible time.
+void KexTaskQueue::WaitForFirmware() const {
   constexpr u64 kMostMs = 2000;
   const u64 start = os::GetTickMs();
   while (*completionIndex_ != submitIndex_) {
     if (os::GetTickMs() - start > kMostMs) {
       ROZ_LOG(kLogKexEncode);
-      break;
+      return;
     }
     os::Sleep(1);
   }
-  const u32 completed = GetCompletionIndex();
-  while (*retireIndex_ != completed) Retire(device);
-  stallIndex_ = submitIndex_;  // a restart finds nothing to submit again
-  return kResultOk;
 }
 
 // --- Submissions
@@ -466,7 +471,7 @@ Result KexTaskQueue::QueryOutputs(VideoDevice* device, u32* count, KexOutputDesc
   if (device == nullptr || count == nullptr || !isOpen_) return kResultFailed;
   const u32 limit = outputs != nullptr ? std::min(*count, taskCount_) : taskCount_;
   *count = 0;
-  if (wait) writer_->WaitFence(lastFence_);
+  if (wait && writer_->WaitFence(lastFence_) != kResultOk) WaitForFirmware();
 
   const auto add = [&](KexParameterPackage& task) {
     // An output that can't be read is one all the same: it must be released.

@@ -78,6 +78,7 @@ class KexTaskQueue : public KexFirmwareBase {
   u32 GetDistance(u32 from, u32 to) const { return (to + taskCount_ - from) % taskCount_; }
   u32 GetCompletionIndex() const;  // the retire index when the firmware's makes no sense
   void Retire(VideoDevice* device);
+  void WaitForFirmware() const;
   bool IsFinished(u64 submittedTasks) const;  // all that was submitted until then; for any thread
 
   KexPackageWriter* const writer_;
