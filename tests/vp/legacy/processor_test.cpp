@@ -115,6 +115,11 @@ struct Processor : testing::Test {
   Result result = kResultFailed;
 };
 
+struct ChosenProcessor : Processor {
+  using Processor::Processor;
+  void TestBody() override {}
+};
+
 TEST_F(Processor, GoesTheShortestWay) {
   const FloatRect whole = {0, 0, 64, 32}, inner = {16, 8, 48, 24};
   const std::string borders =
