@@ -115,6 +115,7 @@ struct Processor : testing::Test {
   Result result = kResultFailed;
 };
 
+// On a GPU of the test's choice
 struct ChosenProcessor : Processor {
   using Processor::Processor;
   void TestBody() override {}
@@ -305,10 +306,7 @@ TEST_F(Processor, RemovesNoiseFromFieldsOfAllLayouts) {
 
 TEST(DeTiling, GivesFiltersFieldsOnEveryGpu) {
   for (const GpuVariant variant : {GpuVariant::k110a, GpuVariant::k130c, GpuVariant::k143b}) {
-    struct Test : Processor {
-      using Processor::Processor;
-      void TestBody() override {}
-    } test(variant);
+    ChosenProcessor test(variant);
     test.sample.format.sampleFormat = kSampleEvenFirst;
     EXPECT_EQ(test.Blt(NV12Tiled, NV12, {0, 0, 64, 32}),
               "? plane 0,0,64,32<S 0,0,64,32 | ? plane 0,0,32,16<S 0,0,32,16 | "
@@ -316,6 +314,29 @@ TEST(DeTiling, GivesFiltersFieldsOnEveryGpu) {
         << u32(variant);
     EXPECT_EQ(test.result, kResultOk);
     EXPECT_EQ(test.sample.surface->format, NV12Tiled);
+  }
+}
+
+// A choice for which the GPU has no programs is not made; the picture is shown all the same.
+TEST(ProcessorChoices, FollowTheProgramsOfTheGpu) {
+  struct Row {
+    const char* tweak;
+    f32 value;
+    FeatureId feature;
+    u32 modes;
+    GpuVariant variant;
+  } const rows[] = {{"ModernContrast", 0, FeatureId::DynamicContrast, 1, GpuVariant::k130c},
+                    {"EnhanceModernColor", 0, FeatureId::BlueStretch, 1, GpuVariant::k130c},
+                    {"ContrastTunesChroma", 1, FeatureId::DynamicContrast, 1, GpuVariant::k125b},
+                    {"ContrastOnGpu", 0, FeatureId::DynamicContrast, 2, GpuVariant::k110a}};
+  for (const Row& row : rows) {
+    ChosenProcessor processor(row.variant);
+    PublishedTweaks tweaks(*processor.scene.device.shell);
+    tweaks.Publish(row.tweak, row.value);
+    processor.scene.device.SetSetting(kSetting_EnableOCLShaders, 1);
+    processor.features.Grant(row.feature, row.modes);
+    processor.Blt(NV12, NV12, {0, 0, 64, 32});
+    EXPECT_EQ(processor.result, kResultOk) << row.tweak << " on variant " << u32(row.variant);
   }
 }
 
