@@ -224,7 +224,7 @@ Result HistogramContrastFilter::ReadHistogram(VideoDevice* device,
   for (u32 i = 0; i < kHistogramSurfaces; ++i) {
     VideoResource* const counts = surfaces[i].Get();
     result = counts->Lock(device, kLockReadOnly | kLockNoFlush);  // an older frame's work
-    if (result != kResultOk) continue;  // the old ones stay
+    if (result != kResultOk) continue;                            // the old ones stay
     const SurfaceBase& plane = *surfaces[i].GetPlane();
     u32 sums[kChannels] = {};
     for (u32 row = 0; row < DivideUp(height_, kBlock); ++row) {
