@@ -394,9 +394,9 @@ Result DeinterlaceStage::PassOn(Frame& frame) {
   }
   DetectFrameCadence(frame, picture);
 
-  Result result = kResultOk;
+  // Without it the picture is only not steadied.
   if (motionStatistics_ != nullptr && !frame.wasProcessed && frame.request.requestedMode == 0) {
-    result = MeasureMotion(frame, picture);
+    MeasureMotion(frame, picture);
   }
   if (frame.wantsContrast) {
     constexpr u32 kAll = 7;
@@ -412,14 +412,11 @@ Result DeinterlaceStage::PassOn(Frame& frame) {
     const Result denoised = filter->DenoiseFrame(device, frame.estimators, frame.output, picture,
                                                  to, from, frame.toOutput);
     frame.noise = filter->GetStrength();
-    if (denoised == kResultOk) return result;
+    if (denoised == kResultOk) return kResultOk;
   }
-  if (frame.toOutput) {
-    const Result copied = frame.Blt(output, picture, to, from);
-    return copied == kResultOk ? result : copied;
-  }
+  if (frame.toOutput) return frame.Blt(output, picture, to, from);
   *frame.output = picture;
-  return result;
+  return kResultOk;
 }
 
 // A player may have put the fields together itself; then films show in the order of the frames.

@@ -183,12 +183,15 @@ Result ShaderDenoiseFilter::DenoiseFrame(VideoDevice* device, FactoryObjectHolde
 
 // --- Both
 
-// For pictures as large as the view. One of another size means that all history is worthless.
+// For pictures as large as the view, and as well protected. After others all history is worthless.
 Result ShaderDenoiseFilter::EnsureHistory(VideoDevice* device, VideoResource** pictures, u32 count,
                                           const SurfacePlanes& view) {
   const u32 width = view.GetViewWidth(), height = view.GetViewHeight();
   if (pictures[0] != nullptr) {
-    if (pictures[0]->width == width && pictures[0]->height == height) return kResultOk;
+    if (pictures[0]->width == width && pictures[0]->height == height &&
+        pictures[0]->protectedContent == view.owner->protectedContent) {
+      return kResultOk;
+    }
     ReleaseResources(device);
   }
   const u32 flags = view.owner->protectedContent ? kCreateProtected : kCreateHeapGiven;

@@ -92,8 +92,11 @@ Result K100VideoProcess::FillBackground(Frame& frame, VideoResource* to, const F
 VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
   const auto makeEven = [](u32 size) { return size + size % 2; };
   const VideoResource* const main = frame.main != nullptr ? frame.main->surface : nullptr;
-  const ResourceFormat format =
-      main == nullptr || main->IsNv12Family() ? ResourceFormat::NV12 : main->format;
+  // Sub-streams go onto NV12. HDR pictures would lose their tones there.
+  const bool isHdr = frame.request.sourceColor.applies;
+  const bool becomesNv12 =
+      main == nullptr || main->IsNv12Family() || (main->IsSemiPlanar() && !isHdr);
+  const ResourceFormat format = becomesNv12 ? ResourceFormat::NV12 : main->format;
   WorkSurface& surface = surfaces_[kComposition];
   if (surface.Ensure(frame.device, makeEven(frame.target->width), makeEven(frame.target->height),
                      format) != kResultOk) {

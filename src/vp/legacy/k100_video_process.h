@@ -50,7 +50,6 @@ class K100VideoProcess : public RootObject {
   Result Draw(Frame&);
   Result DrawWithoutStreams(Frame&);
   void ReplaceTiledSources(Frame&);
-  void DeTile(Frame&, u32 stream, ResourceFormat);
   void RestoreTiledSources(const Frame&);
   void PrepareFrameRateConversion(Frame&);
   Result StoreFrameRecord(const Frame&);
@@ -129,7 +128,7 @@ class K100VideoProcess : public RootObject {
   std::unique_ptr<ScalingOperation> scaling_;
   std::unique_ptr<BicubicScaler> scaler_;
   std::unique_ptr<SubstreamBlendCscPass> substreamConversion_;
-  std::unique_ptr<ComputePassCache> deTiler_;  // before family 143; later ones use the scaler
+  std::unique_ptr<ComputePassCache> deTiler_;
 
   std::unique_ptr<TemporalDenoiseFilter> denoise_;
   std::unique_ptr<LegacyColorEnhance> colorEnhance_;
@@ -159,13 +158,6 @@ class K100VideoProcess : public RootObject {
   };
   WorkSurface surfaces_[kWorkSurfaceCount];
   FrameHistory history_;
-
-  // Pictures in a layout that filters can read, by stream, and the streams' own ones meanwhile.
-  struct DeTiled {
-    WorkSurface copy;
-    VideoResource* replaced = nullptr;
-  };
-  DeTiled deTiled_[StreamDesc::kMaxSamples];
 
   FilterDecision decision_;
   bool sharpensEnlarged_ = false;  // the post-filter

@@ -128,5 +128,34 @@ TEST_P(Stage, PutsTheFrameInItsPlace) {
 INSTANTIATE_TEST_SUITE_P(All, Stage, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// What is measured for stabilisation beside the picture may fail.
+TEST(StageOfFrames, ShowsThePictureWithoutItsMotion) {
+  PassScene scene(GpuVariant::k130c);
+  GrantedFeatures features(*scene.device.shell);
+  features.Grant(FeatureId::ImageStabilization, 2);
+  SampleDesc sample = {.surface = scene.AddPicture(NV12, 720, 480, "Ss")};
+  sample.format.sampleFormat = kSampleProgressive;
+  sample.source = sample.destination = {0, 0, 720, 480};
+  StreamDesc request;
+  request.streams[request.streamCount++] = &sample;
+  VideoResource* target = scene.AddPicture(NV12, 720, 480, "Tt");
+  for (u32 creation = 1; creation < 20; ++creation) {
+    DeinterlaceStage stage;
+    ProcessingObjectCache cache;
+    FactoryObjectHolder estimators;
+    StabilizationParams stabilization;
+    ASSERT_EQ(stage.Initialize(&scene.device), kResultOk);
+    scene.device.failCreation = creation;
+    EXPECT_EQ(stage.Run(&scene.device, cache, estimators, &target, true, request, &stabilization),
+              kResultOk)
+        << creation;
+    EXPECT_EQ(stabilization.isMeasured, u32(scene.device.failCreation != 0));
+    scene.device.failCreation = 0;
+    stage.Release(&scene.device);
+    cache.ReleaseAll(&scene.device);
+    estimators.Release(&scene.device);
+  }
+}
+
 }  // namespace
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdio>
 #include <memory>
 
@@ -81,6 +82,8 @@ class KexTaskQueue : public KexFirmwareBase {
   u32 GetDistance(u32 from, u32 to) const { return (to + taskCount_ - from) % taskCount_; }
   u32 GetCompletionIndex() const;  // the retire index when the firmware's makes no sense
   void Retire(VideoDevice* device);
+  void WaitForFirmware() const;
+  bool IsFinished(u64 submittedTasks) const;  // all that was submitted until then; for any thread
 
   KexPackageWriter* const writer_;
   const KexTaskKind kind_;
@@ -100,6 +103,8 @@ class KexTaskQueue : public KexFirmwareBase {
   u32 writeIndex_ = 0;   // handed out next
   u32 submitIndex_ = 0;  // from here on committed but not submitted
   u32 nextTaskId_ = 1;
+
+  std::atomic<u64> submittedTasks_ = 0;  // the next one has submitIndex_
 
   u32 submittedPictures_ = 0;
   bool usesOneRing_ = false;  // for the pictures of the next batch

@@ -123,7 +123,7 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
   if (isInPlace) {
     result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect, lent);
   } else {
-    result = placed_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    result = placed_.EnsureFor(device, *fromLuma);
     VideoResource* const placed = placed_.Get();
     if (result == kResultOk) {
       result = RunStages(device, placed, placed, fromLuma, fromChroma, rect, lent);
@@ -145,7 +145,7 @@ Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoR
   const bool isLike = lent != nullptr && lent->width == fromLuma->width &&
                       lent->height == fromLuma->height && lent->format == fromLuma->format;
   if (left > 1 && !isLike) {
-    result = between_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    result = between_.EnsureFor(device, *fromLuma);
     between = between_.Get();
   }
   VideoResource* input = fromLuma;

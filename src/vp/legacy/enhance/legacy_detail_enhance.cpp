@@ -89,7 +89,7 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, VideoResource* 
   const u32 width = from->width, height = from->height;
   Result result = mosquitoMap_.Ensure(device, width / 2, height / 2, ResourceFormat::NV12);
   if (result == kResultOk) {
-    result = clean_.Ensure(device, width, height, ResourceFormat::NV12);
+    result = clean_.EnsureFor(device, *from, width, height, ResourceFormat::NV12);
   }
   if (result == kResultOk) {
     result = blockStatistics_.Ensure(device, width / 8, height / 8, ResourceFormat::XRGB8888);
