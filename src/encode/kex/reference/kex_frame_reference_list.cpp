@@ -341,9 +341,9 @@ void KexFrameReferenceList::PromotePending(References* out) {
   if (bPictureCount_ == 0 || pending == kKexNone) return;
   if (current != kKexNone) {
     out->dropped = current;
-    // One B picture leaves the decoder no older reference that it must be told of, unless the
-    // application asked for more of them.
-    if (bPictureCount_ > GetPicturesPerFrame() ||
+    // With one B frame between references decoders drop the older one by themselves, unless the
+    // application asked for more of them. Fields go one by one, so there has to be room already.
+    if (options_.fieldMode || bPictureCount_ > 1 ||
         entries_[current].frameNumber > entries_[pending].frameNumber) {
       out->droppedFrameNumber = entries_[current].frameNumber;
     }

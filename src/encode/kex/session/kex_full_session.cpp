@@ -62,7 +62,7 @@ KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
       HasKexFlag(capabilities_, kKexFlags, 0) && !dropsBPictures_ && !reservesReferences_;
   traits.maxBPictures = hasBPictures ? GetMostQueued(device) : 0;
   traits.usesBothPipes = IsDualPipe();
-  traits.needsRateMargin = !device.engineParameters->rateOption;
+  traits.needsRateMargin = !device.engineParameters->KeepsPeakRate();
   return traits;
 }
 
@@ -80,11 +80,11 @@ KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
 std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
     const VideoDevice& device, const KexReferenceListParams& params) const {
   return Make<KexFrameReferenceList>(
-      params,
-      KexFrameReferenceList::Options{.fieldMode = stream_.fieldMode,
-                                     .intraSecondField = device.engineParameters->intraSecondField,
-                                     .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
-                                     .maxQueued = GetMostQueued(device)});
+      params, KexFrameReferenceList::Options{
+                  .fieldMode = stream_.fieldMode,
+                  .intraSecondField = device.engineParameters->HasIntraSecondField(),
+                  .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
+                  .maxQueued = GetMostQueued(device)});
 }
 
 bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {

@@ -186,8 +186,8 @@ void KexH264SessionRoot::AdoptStream(const KexReInitParams& params) {
 
 EngineKind KexH264SessionRoot::GetEngine(const VideoDevice& device) const {
   if (IsDualPipe()) return kEngineKexDual;
-  return usesSecondEngine_ && !device.engineParameters->classOverride ? kEngineKexSecond
-                                                                      : kEngineKex;
+  return usesSecondEngine_ && !device.engineParameters->UsesFirstEngineOnly() ? kEngineKexSecond
+                                                                              : kEngineKex;
 }
 
 u32 KexH264SessionRoot::GetLoadClass() const {
