@@ -11,6 +11,8 @@
 
 namespace roz {
 
+u32 GetKexTaskCount(const KexEncodeOptions& options);  // one of them always stays empty
+
 // The tasks of a session in a ring, on their way to the firmware and back: handed out and filled,
 // committed, submitted, finished, and released when their output has been read. The queue decides
 // when committed tasks are submitted. With two bitstream rings two pictures can go at once, each to
@@ -33,6 +35,8 @@ class KexTaskQueue : public KexFirmwareBase {
   Result QueryOutputs(VideoDevice* device, u32* count, KexOutputDescriptor* outputs,
                       bool wait) override;
   Result ReleaseOutputs(VideoDevice* device, u32 taskId) override;
+
+  void ReclaimTasks(VideoDevice* device);  // that are finished and have no output
 
   const KexWorkAreas& GetWorkAreas() const { return workAreas_; }
   // Makes the work surface anew where it must change; its pictures are lost then.
