@@ -110,7 +110,9 @@ Result KdxCodecDecoder::SizeBuffer(VideoDevice* device, SessionBuffer* buffer, u
   if (bytes > kLargestSessionBuffer) return kResultFailed;
 
   const u32 size = traits_.alignsBufferSizes ? AlignUp(u32(bytes), kSessionBufferUnit) : u32(bytes);
-  const BufferPlacement placement = {.engineKind = traits_.GetDecodeEngine()};
+  const EngineKind engine = traits_.GetDecodeEngine();
+  const BufferPlacement placement = {
+      .big = device->shell->platform->adapter.engineAvailable[engine] != 0, .engineKind = engine};
   const u32 flags = device->deviceOptions->GetSurfaceCreationFlags(*device->shell) | hints;
   const Result result =
       CreateDecodeBuffer(device, size, memoryRegion, access, &buffer->resource, &placement, flags);
