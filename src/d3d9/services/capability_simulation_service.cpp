@@ -5,6 +5,7 @@
 #include <new>
 
 #include "capability/manager/cap_core.h"
+#include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "core/adapter/hardware_info.h"
 #include "core/device/device_shell.h"
