@@ -175,6 +175,26 @@ u32 Dx9Host::GetEngineKind(u32 engineCode) const {
 
 // --- What the library calls
 
+void Dx9Host::NoteUse(u32 allocation) {
+  Resource* const resource = resources_.Find(allocation);
+  if (resource != nullptr) resource->lastFrame = cost.frame;
+}
+
+void Dx9Host::CountCallbacks() {
+  using Host = HostCallbacks9;
+  CountCalls<&Dx9Host::Get, &Host::getDevice, &Host::createResource, &Host::destroyResource,
+             &Host::lockResource, &Host::unlockResource, &Host::colorFill, &Host::blt,
+             &Host::queryResource, &Host::updateResourceInfo, &Host::reserveCommandSpace,
+             &Host::releaseCommandSpace, &Host::createOverlay, &Host::destroyOverlay,
+             &Host::updateOverlay, &Host::flipOverlay, &Host::commitCommandWords,
+             &Host::destroyEngineContext, &Host::createFence, &Host::destroyFence, &Host::waitFence,
+             &Host::signalFence, &Host::setState, &Host::escape, &Host::resourceControl,
+             &Host::addPatchLocationEx, &Host::getCommandSpaceSize, &Host::queryState,
+             &Host::notifyResourceAccess, &Host::queryContextInfo, &Host::addPatchLocationPair,
+             &Host::createEngineContextEx, &Host::composeRects, &Host::registerEngineId,
+             &Host::releaseEngineId, &Host::setContextEntries>(callbacks);
+}
+
 void Dx9Host::FillCallbacks() {
   callbacks.size = sizeof(callbacks);
   callbacks.getDevice = [](HostDevice hd) { return Get(hd).device; };
@@ -193,8 +213,12 @@ void Dx9Host::FillCallbacks() {
   callbacks.destroyResource = [](HostDevice hd, u32 resource) {
     Get(hd).DestroyResource(resource);
   };
-  callbacks.lockResource = [](HostDevice hd, u32 resource, u32, u32, u32) -> u8* {
-    return Get(hd).Fails() ? nullptr : Get(hd).GetPixels(resource);
+  callbacks.lockResource = [](HostDevice hd, u32 resource, u32, u32 flags, u32) -> u8* {
+    constexpr u32 kDiscard = 1, kNoWait = 2;
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return nullptr;
+    host.cost.Lock(host.resources_[resource].lastFrame, (flags & (kDiscard | kNoWait)) == 0);
+    return host.GetPixels(resource);
   };
   callbacks.unlockResource = [](HostDevice, u32, u32) {};
   callbacks.colorFill = [](HostDevice hd, const HostFillRequest* request) -> u32 {
@@ -253,6 +277,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
+    owner.isHeld = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
@@ -263,16 +288,27 @@ void Dx9Host::FillCallbacks() {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
+    host.cost.Commit(words);
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
     host.gpu.Run(host.GetEngineKind(owner.engine), {first, words});
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
-    Get(hd).GetContext(context).usedWords = 0;
+    Dx9Host& host = Get(hd);
+    Context& owner = host.GetContext(context);
+    if (!owner.isHeld) ++host.cost.emptyCalls;
+    owner.isHeld = false;
+    owner.usedWords = 0;
   };
-  callbacks.addPatchLocationEx = [](HostDevice, const HostPatchBlock*) -> u32 { return 1; };
-  callbacks.addPatchLocationPair = [](HostDevice, const HostPatchPairBlock*) -> u32 { return 1; };
+  callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* patch) -> u32 {
+    Get(hd).NoteUse(patch->allocation);
+    return 1;
+  };
+  callbacks.addPatchLocationPair = [](HostDevice hd, const HostPatchPairBlock* patch) -> u32 {
+    Get(hd).NoteUse(patch->allocation);
+    return 1;
+  };
   callbacks.queryContextInfo = [](HostDevice hd, u32, const HostContextQuery* in, u32,
                                   HostContextInfo* out, u32) -> u32 {
     Dx9Host& host = Get(hd);
@@ -367,6 +403,7 @@ void Dx9Host::FillCallbacks() {
     --Get(hd).overlayCount_;
     return 0;
   };
+  CountCallbacks();
 }
 
 }  // namespace roz

@@ -10,6 +10,7 @@
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
+#include "standin/host_cost.h"
 #include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
@@ -76,6 +77,7 @@ class Dx9Host {
   Gpu gpu{memory};
   KernelDriver driver;
 
+  HostCost cost;
   std::vector<Submission> submissions;
   bool keepsSubmissions = true;
 
@@ -91,15 +93,19 @@ class Dx9Host {
     HostPicture picture;
     VideoResource* wrapper = nullptr;
     bool isOurs = false;  // made for the application
+    u32 lastFrame = 0;    // of HostCost
   };
   struct Context {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
+    bool isHeld = false;  // by the library
   };
 
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
+  void CountCallbacks();
+  void NoteUse(u32 allocation);
   bool Fails();
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
