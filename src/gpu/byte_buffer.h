@@ -12,7 +12,10 @@ Result CreateByteBuffer(VideoDevice*, VideoResource** out, u64 bytes, u32 heapTy
 
 SurfaceBase* GetBufferSurface(VideoResource*);
 
-// Into a buffer that the CPU can reach; a range that leaves it is refused.
-Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset, std::span<const u8> bytes);
+// Into a buffer that the CPU can reach; a range that leaves it is refused. `lockFlags` are those of
+// VideoResource::Lock: whoever writes all that the GPU will read discards what was there, and so
+// needn't wait for work that still reads it.
+Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset, std::span<const u8> bytes,
+                       u32 lockFlags = 0);
 
 }  // namespace roz

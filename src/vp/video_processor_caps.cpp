@@ -1,6 +1,7 @@
 #include "vp/video_processor_caps.h"
 
 #include "core/video/descriptors.h"
+#include "vp/kernels/pass_interfaces.h"
 
 namespace roz {
 namespace {
@@ -56,6 +57,10 @@ std::span<const ResourceFormat> VideoProcessorCaps::GetSubStreamFormats(
     const PlaneResourceDescBase& processor) const {
   const bool isTaken = IsInputFormatSupported(processor.creationWord, processor);
   if (!isTaken || !IsVideo(processor.format)) return {};
+  // They are blended onto NV12 or YUY2. Ten bits become NV12 on their way to RGB.
+  const bool isBlended = processor.format == P010 ? processor.targetFormat != P010
+                                                  : CanBlendSubstream(processor.format);
+  if (!isBlended) return {};
   return kSubStreams;
 }
 
@@ -79,7 +84,9 @@ u32 VideoProcessorCaps::GetProcAmpCaps(const ResourceDesc& input) const {
 u32 VideoProcessorCaps::GetOperations(const ResourceDesc& input) const {
   constexpr u32 kStretch = 0x6;
   constexpr u32 kAll = 0x2F7;  // all but gamma and planar alpha
+  constexpr u32 kSubStreams = 0x60;
   if (input.format == XRGB8888) return kStretch;
+  if (input.format == UYVY) return kAll & ~kSubStreams;
   return IsVideo(input.format) ? kAll : 0;
 }
 

@@ -17,7 +17,7 @@ class StepWriter {
   void AddStack(std::span<const RegionLayer>, u32 passId, bool isBase);
   void AddOverOutput(const RegionLayer&);
   void BeginRegion(const PcomRegion& region) {
-    to_ = RotateRect(region.rect, *target_.surface, target_.rotation);
+    to_ = RotateRect(region.rect, *target_.surface, target_.frame.rotation);
   }
 
   u32 FindPass(std::span<const RegionLayer>) const;

@@ -44,7 +44,7 @@ struct ComposeStep {
 struct ComposeTarget {
   const VideoResource* surface = nullptr;
   OutputKind kind = OutputKind::Rgb;
-  u32 rotation = 0;  // of the picture within the surface
+  LayerFrame frame;
 };
 
 // --- What is drawn, in each frame

@@ -266,8 +266,10 @@ void PcomComposer::Close(VideoDevice* device) {
   if (hasHostFlag_) device->hostFlagSwitch->Switch(device, false, IsOverlay());
   hasHostFlag_ = false;
 
-  if (renderer_ != nullptr) renderer_->Release(device);
-  isPlanned_ = false;
+  for (Plan& plan : plans_) {
+    if (plan.renderer != nullptr) plan.renderer->Release(device);
+    plan.isValid = false;
+  }
   for (PcomBltRequestList& requests : requests_) requests.Clear();
   for (auto& history : histories_) {
     if (history != nullptr) history->Release(device);

@@ -107,7 +107,7 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
     if (surface != nullptr) surface->NotifyAccess(device, kAccessRead);
   }
   if (ConvertStackedInputs(device, layers) != kResultOk) return kPcomFailed;
-  return ComposeFrame(device, to, place, &layers);
+  return ComposeFrame(device, to, place == surfaceRect_ ? frameRect_ : place, &layers);
 }
 
 // Deinterlaces a video. One that can't be processed is composed as it is.

@@ -93,7 +93,7 @@ VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
   const auto makeEven = [](u32 size) { return size + size % 2; };
   const VideoResource* const main = frame.main != nullptr ? frame.main->surface : nullptr;
   const ResourceFormat format =
-      main == nullptr || main->IsNv12Family() ? ResourceFormat::NV12 : main->format;
+      main == nullptr || main->IsSemiPlanar() ? ResourceFormat::NV12 : main->format;
   WorkSurface& surface = surfaces_[kComposition];
   if (surface.Ensure(frame.device, makeEven(frame.target->width), makeEven(frame.target->height),
                      format) != kResultOk) {
