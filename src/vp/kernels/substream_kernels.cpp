@@ -24,6 +24,7 @@ enum KernelId : u32 {
 
 // A GPU without the kernel has nothing to do here. The others begin at once.
 Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height) {
+  if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
   if (!RunOver(launch, width, height)) return kResultFailed;
   if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
