@@ -50,10 +50,8 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
   if (toSize.width <= 0 || toSize.height <= 0) return kResultOk;
   if (size.width != toSize.width || size.height != toSize.height) {
     const FloatRect whole = FloatRect::FromSize(u32(toSize.width), u32(toSize.height));
-    Result result = scaled_.Ensure(device, u32(toSize.width), u32(toSize.height),
-                                   substream->format,
-                                   {.flags = substream->protectedContent ? kCreateProtected
-                                                                         : kCreateHeapGiven});
+    Result result = scaled_.EnsureFor(device, *substream, u32(toSize.width), u32(toSize.height),
+                                      substream->format);
     if (result == kResultOk) {
       result = device->surfaceBlitter->ConvertSurfaceRect(
           device, scaled_.GetPlane(), substream->GetPlaneSet(kFrame)->GetPlane(0), &whole,
