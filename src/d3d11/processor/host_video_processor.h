@@ -110,7 +110,10 @@ class HostVideoProcessor final : public Dx11VideoProcessor {
   } current;
   std::vector<ResourceAccessEntry> accessList;  // kept for its memory
   std::unique_ptr<PcomComposer> composer;       // from the first Blt on
-  FormatPair composedFormats;                   // of a plain stream that only it can convert
+  struct {
+    FormatPair formats;
+    bool isComposed = false;
+  } plainStream;  // the last way that a stream went to which nothing is done
 
   u32 GetStreamCount() const override { return current.streamCount; }
   VideoResource* GetOutputTarget() const override { return current.target; }

@@ -137,10 +137,10 @@ HResult ProcessorBlt::Run() {
 // Stereo output goes into two slices, one behind the other.
 bool ProcessorBlt::FindTargets() {
   const bool isStereo = processor_.output.isStereo;
-  if (isStereo ? view_.arraySlice != 2 : view_.arraySlice > 1) return false;
+  if (isStereo ? view_.sliceCount != 2 : view_.sliceCount > 1) return false;
   output_ = view_.GetSurface();
   if (isStereo && output_ != nullptr) {
-    rightOutput_ = view_.resource->GetSubresource(view_.mipSlice + 1);
+    rightOutput_ = view_.resource->GetSubresource(view_.firstSlice + 1);
   }
   return output_ != nullptr && (!isStereo || rightOutput_ != nullptr);
 }
@@ -301,10 +301,10 @@ void ProcessorBlt::FinishIntermediates(bool converts) {
 
 void ProcessorBlt::ListAccesses() {
   auto& list = processor_.accessList;
-  list.assign(1, {.resource = output_, .arraySlice = view_.arraySlice});
+  list.assign(1, {.resource = output_, .arraySlice = view_.sliceCount});
   const auto add = [&](const HostObject11* handle) {
     const auto& view = *handle->Get<ProcessorInputView>();
-    list.push_back({.resource = view.GetSurface(), .arraySlice = view.arraySlice, .read = true});
+    list.push_back({.resource = view.GetSurface(), .arraySlice = view.sliceCount, .read = true});
   };
   for (u32 i = 0; i < call_.streamCount; ++i) {
     const BltStream11& stream = call_.streams[i];

@@ -124,6 +124,15 @@ std::vector<ComposeStep> BuildRegionSteps(std::span<const PcomRegion> regions,
   return std::move(writer.steps);
 }
 
+ComposeStep MakeBlendedStep(const ComposeTarget& target) {
+  const FloatRect to =
+      RotateRect(ToFloatRect(target.frame.rect), *target.surface, target.frame.rotation);
+  return {.passId = FindPassId({ComposeStack::kRgb, 1}, target.kind),
+          .inputCount = 1,
+          .inputs = {{.layer = kBlendedLayer, .source = to}},
+          .to = to};
+}
+
 std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion> regions,
                                          const PcomBltRequestList& layers,
                                          const ComposeTarget& target) {

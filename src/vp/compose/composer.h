@@ -36,6 +36,7 @@ class PcomComposer : public RootObject {
   u32 SetOutput(VideoDevice*, const PcomOutputRequest*, VideoResource* target);
   u32 SetStreams(VideoDevice*, const PcomStreamSet*, VideoResource* const* surfaces, u32 view);
   u32 Render(VideoDevice*, const PcomRenderRequest*);
+  void DropFrame();  // instead of the call above, when one of the frame's surfaces is gone
   u32 Present(VideoDevice*, PcomPresentAnswer*);
   u32 Flush(VideoDevice*);
 
@@ -64,6 +65,7 @@ class PcomComposer : public RootObject {
     FrameLayout layout;
     bool isValid = false;  // the steps are those of the layout
     std::vector<ComposeStep> steps;
+    bool isBlended = false;  // the last step brings what the others have drawn to the output
 
     // Pixels of the main video and of the other layers, and where they are seen.
     struct Areas {
@@ -74,6 +76,8 @@ class PcomComposer : public RootObject {
     void Measure(const std::vector<PcomRegion>&, const PcomBltRequestList&);
   };
 
+  std::vector<ComposeStep> BuildSteps(const Plan&, const ComposeTarget&, const PcomBltRequestList&,
+                                      std::vector<PcomRegion>*) const;
   Result PlanFrame(VideoDevice*, Plan*, const VideoResource& output, OutputKind, const FloatRect&,
                    const PcomBltRequestList&);
   void ReportFrame(VideoDevice*, const Plan&, const PcomBltRequestList&) const;
@@ -121,6 +125,7 @@ class PcomComposer : public RootObject {
 
   const ComposeVariant variant_;
   Plan plans_[2];  // by view
+  WorkSurface blended_;
   FrameLayout nextLayout_;
 
   // Of one frame; kept so that the next one allocates nothing.

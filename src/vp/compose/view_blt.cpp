@@ -49,6 +49,17 @@ void PlaceLayers(const PcomBltRequestList& layers, const FloatRect& from, const 
   }
 }
 
+// Windows show a video as it is processed.
+void UpdateWindows(const PcomBltRequestList& layers, const PcomBltRequest& video) {
+  for (u32 i = 0; i < layers.GetCount(); ++i) {
+    PcomBltRequest& window = *layers.GetRequest(i);
+    if (!window.isRepeated || window.entry.kind != video.entry.kind) continue;
+    window.surface = video.surface;
+    window.entry.fieldType = video.entry.fieldType;
+    window.conversion = video.conversion;
+  }
+}
+
 // The user's adjustments belong to the videos.
 void ChooseConversion(VideoDevice* device, PcomBltRequest* request) {
   if (request == nullptr) return;
@@ -99,6 +110,9 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
     result = ProcessVideo(device, sub, histories_[2].get(), &processed_[2]);
   }
   if (result != kPcomOk) return result;
+  for (const PcomBltRequest* const video : {main, sub}) {
+    if (video != nullptr) UpdateWindows(layers, *video);
+  }
   NoteFrameRate(layers);
 
   if (!IsOverlay()) to->NotifyAccess(device, kAccessWrite);
@@ -161,8 +175,9 @@ void PcomComposer::NoteFrameRate(const PcomBltRequestList& layers) {
   const PcomBltRequest* const main = FindFirst(layers, kPcomMainVideo);
   const f32 rate =
       main != nullptr && (main->entry.flags & kPcomHasFrameRate) != 0 ? main->entry.frameRate : 0;
-  hasFrameRateChanged_ = rate > 0 && rate != mainFrameRate_;
-  if (hasFrameRateChanged_) mainFrameRate_ = rate;
+  if (!(rate > 0) || rate == mainFrameRate_) return;
+  hasFrameRateChanged_ = true;  // for all views of the frame
+  mainFrameRate_ = rate;
 }
 
 // A picture whose fields lie one behind the other can't be seen as a frame.

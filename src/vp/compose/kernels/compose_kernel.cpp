@@ -276,9 +276,9 @@ bool HasComposeKernel(u32 passId) {
 }
 
 bool CanReadP010(const VideoDevice& device, ResourceFormat output) {
-  constexpr u32 kHdrVideo = 110;
+  constexpr u32 kTwoHdrVideos = 126;
   return !IsTenBitRgb(output) && device.kernelLibrary != nullptr &&
-         device.kernelLibrary->GetKernelName(kHdrVideo) != nullptr;
+         device.kernelLibrary->GetKernelName(kTwoHdrVideos) != nullptr;
 }
 
 bool IsCompleteInput(const StepInput& input) {
