@@ -17,7 +17,7 @@ namespace roz {
 
 inline constexpr u32 kMaxStepInputs = 5;
 inline constexpr u32 kNoLayer = 0xFFFFFFFF;
-inline constexpr u32 kOutputLayer = 0xFFFFFFFE;  // the output itself, as the steps before left it
+inline constexpr u32 kOutputLayer = 0xFFFFFFFE;   // the output itself, as the steps before left it
 inline constexpr u32 kBlendedLayer = 0xFFFFFFFD;  // an RGB picture into which they have drawn
 
 struct ComposeInput {

@@ -139,8 +139,11 @@ ResourceFormat Dx11Streams::ChooseFormat(const StreamBltRecord& stream,
                                          const VideoResource& input) const {
   using enum ResourceFormat;
   const ResourceFormat output = request_.target->format;
-  const bool isReadable =
-      variant_ != ComposeVariant::Kernels || input.format != P010 || CanReadP010(*device_, output);
+  const bool usesKernels = variant_ == ComposeVariant::Kernels;
+  if (usesKernels && input.format == R16G16B16A16F && !CanReadHalfFloats(*device_, output)) {
+    return NV12;  // the only thing that they become and that can be read
+  }
+  const bool isReadable = !usesKernels || input.format != P010 || CanReadP010(*device_, output);
   const bool hasTones = IsYuv(input) || IsWideRgb(input.format);
   if (isReadable && !(hasTones && IsToneMapped(stream))) return input.format;
   switch (output) {  // processors write only the usual order of colours

@@ -65,9 +65,9 @@ TEST_F(ProcessorTest, ChecksConversionsOfFormatsAndSpaces) {
   EXPECT_EQ(hlg.isSupported, 1u);
 }
 
-class ProcessorOfFamily : public ProcessorTest, public testing::WithParamInterface<GpuVariant> {
+class ProcessorOfFamily : public ProcessorTest, public testing::WithParamInterface<u32> {
  protected:
-  ProcessorOfFamily() : ProcessorTest(GetParam()) {}
+  ProcessorOfFamily() : ProcessorTest(GpuVariant(GetParam())) {}
 };
 
 TEST_P(ProcessorOfFamily, DoesTheConversionsThatItOffers) {
@@ -78,7 +78,14 @@ TEST_P(ProcessorOfFamily, DoesTheConversionsThatItOffers) {
                                  {kDxgiRgba8, 0},     {kDxgiRgba8Srgb, 0}, {kDxgiBgra8, 0},
                                  {kDxgiBgra8Srgb, 0}, {kDxgi420Opaque, 8}, {kDxgiYuy2, 8},
                                  {kDxgiNv12, 8},      {kDxgiP010, 13}};
+  enum Way { kAlone, kMoved, kScaled, kTurned, kTranslucent, kUnderGraphics, kTwice, kConstricted };
+  constexpr const char* kWays[] = {"",        " moved",       " scaled",
+                                   " turned", " translucent", " under graphics",
+                                   " twice",  " constricted"};
+  constexpr HostRect11 kInside = {8, 4, 40, 20};
+  constexpr HostSize11 kHalf = {32, 16};
   CreateProcessor();
+  HostObject11* const graphics = CreateInput(CreateSurface(kDxgiBgra8, 64, 32));
   u32 offerCount = 0;
   for (const Format& from : kFormats) {
     HostObject11* const input = CreateInput(CreateSurface(from.dxgi, 64, 32));
@@ -89,17 +96,26 @@ TEST_P(ProcessorOfFamily, DoesTheConversionsThatItOffers) {
       ++offerCount;
       host.Call(host.functions.laterFunctionsA[6], &processor, to.space);
       host.Call(host.functions.laterFunctionsA[7], &processor, 0u, from.space);
-      EXPECT_EQ(
-          Blt(CreateOutput(CreateSurface(to.dxgi, 64, 32)), {{.isEnabled = 1, .input = input}}), 0)
-          << from.dxgi << " to " << to.dxgi;
+      host.Call(host.functions.laterFunctionsA[7], &processor, 1u, from.space);
+      HostObject11* const output = CreateOutput(CreateSurface(to.dxgi, 64, 32));
+      for (u32 way = 0; way < std::size(kWays); ++way) {
+        const bool isMoved = way == kMoved || way == kScaled;
+        host.CallVideo(25, &processor, u32(isMoved), &kInside);
+        host.CallVideo(37, &processor, 0u, u32(way == kScaled), &kInside);
+        host.CallVideo(79, &processor, 0u, u32(way == kTurned), 1u);
+        host.CallVideo(38, &processor, 0u, u32(way == kTranslucent), 0.5f);
+        host.CallVideo(29, &processor, u32(way == kConstricted), &kHalf);
+        std::vector<BltStream11> streams = {{.isEnabled = 1, .input = input}};
+        if (way == kUnderGraphics) streams.push_back({.isEnabled = 1, .input = graphics});
+        if (way == kTwice) streams.push_back(streams[0]);
+        EXPECT_EQ(Blt(output, streams), 0) << from.dxgi << " to " << to.dxgi << kWays[way];
+      }
     }
   }
   EXPECT_GE(offerCount, 20u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Families, ProcessorOfFamily,
-                         testing::Values(GpuVariant::k120a, GpuVariant::k130c, GpuVariant::k143a,
-                                         GpuVariant::k143b, GpuVariant::k146));
+INSTANTIATE_TEST_SUITE_P(Families, ProcessorOfFamily, testing::Range(0u, kGpuVariantCount));
 
 TEST_F(ProcessorTest, StampsViewsByTheOutputRate) {
   CreateEnumerator();
