@@ -173,6 +173,7 @@ void PcomComposer::ReportFrame(VideoDevice* device, const Plan& plan,
 StepContent PcomComposer::ResolveStep(const ComposeStep& step, VideoResource* output,
                                       const PcomBltRequestList& layers) const {
   static constexpr GamutMatrix kSameGamut;
+  const std::optional<PassStack> stack = GetStackOfPass(step.passId);
   StepContent content;
   for (u32 i = 0; i < step.inputCount; ++i) {
     StepInput& input = content.inputs[i];
@@ -192,7 +193,7 @@ StepContent PcomComposer::ResolveStep(const ComposeStep& step, VideoResource* ou
              .alpha = step.inputs[i].isBase ? 255 : request.GetAlpha(),
              .conversion = request.conversion ? &*request.conversion : nullptr,
              .gamut = &request.gamut};
-    if (request.HasLumaKey()) {
+    if (stack && i == stack->stack.GetKeyedInput() && request.HasLumaKey()) {
       content.keyLow = request.entry.keyLow;
       content.keyHigh = request.entry.keyHigh;
     }

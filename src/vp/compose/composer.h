@@ -121,7 +121,7 @@ class PcomComposer : public RootObject {
   u32 ProcessVideo(VideoDevice*, PcomBltRequest*, PcomStreamHistory*, WorkSurface* processed);
   u32 RenderViews(VideoDevice*);
   void NoteFrameRate(const PcomBltRequestList&);
-  Result ConvertStackedInputs(VideoDevice*, const PcomBltRequestList&);
+  Result ReplaceInputs(VideoDevice*, const PcomBltRequestList&);
 
   const ComposeVariant variant_;
   Plan plans_[2];  // by view
@@ -186,7 +186,7 @@ class PcomComposer : public RootObject {
 
   Upload uploads_[2];
   WorkSurface reduced_, processed_[3], views_[2];
-  std::vector<std::unique_ptr<WorkSurface>> unstacked_;  // by layer
+  std::vector<std::unique_ptr<WorkSurface>> replaced_;  // by layer
   std::unique_ptr<ComposeViewsPass> viewsPass_;
   std::unique_ptr<AnaglyphPass> anaglyphPass_;
 };

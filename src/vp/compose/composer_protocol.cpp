@@ -285,7 +285,7 @@ void PcomComposer::Close(VideoDevice* device) {
   blended_.Release();
   for (WorkSurface& surface : processed_) surface.Release();
   for (WorkSurface& view : views_) view.Release();
-  unstacked_.clear();
+  replaced_.clear();
   viewsPass_.reset();
   anaglyphPass_.reset();
 
