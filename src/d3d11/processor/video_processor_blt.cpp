@@ -94,6 +94,7 @@ class ProcessorBlt {
  private:
   bool FindTargets();
   void PlanIntermediate();
+  bool HasWideElements() const;
   bool IsScaled() const;
   void PlanToneMapping();
   void PlanConversion();
@@ -104,6 +105,8 @@ class ProcessorBlt {
   bool CreateIntermediates();
   bool KeepSurroundings();
   Result FinishIntermediates();
+  Result CreateLike(const VideoResource& from, const VideoResource& to, ResourceFormat,
+                    VideoResource** out);
   Result ConvertComposed(VideoResource* to, VideoResource* from, const PicturePlace&);
   Result Convert(VideoResource* to, ColorSpace11, VideoResource* from, ColorSpace11 fromSpace,
                  const PicturePlace&);
@@ -231,10 +234,8 @@ Result ProcessorBlt::RunMode() {
 void ProcessorBlt::PlanIntermediate() {
   intermediate_.width = output_->width;
   intermediate_.height = output_->height;
-  // Older GPUs write such planes only in elements of four samples, which can't be scaled.
-  const bool hasWideElements =
-      device_->shell->familyCaps->GetLumaTileFormat() == SurfaceFormat::TiledLuma;
-  if (output_->format == NV12Tiled && (isComplex_ || (hasWideElements && IsScaled()))) {
+  if (output_->format == NV12Tiled &&
+      (isComplex_ || !inputs_[0]->IsYuvFormat() || (HasWideElements() && IsScaled()))) {
     intermediate_.isWanted = true;
   }
   if (isComplex_ && (call_.streamCount == 2 || call_.streamCount == 3)) PlanToneMapping();
@@ -242,6 +243,11 @@ void ProcessorBlt::PlanIntermediate() {
       device_->GetSettingValue(kSetting_EnableYUY2ToYUY2) == 1) {
     intermediate_.isWanted = true;
   }
+}
+
+// Older GPUs write tiled planes only in elements of four samples, which can't be scaled.
+bool ProcessorBlt::HasWideElements() const {
+  return device_->shell->familyCaps->GetLumaTileFormat() == SurfaceFormat::TiledLuma;
 }
 
 bool ProcessorBlt::IsScaled() const {
@@ -346,6 +352,14 @@ bool ProcessorBlt::KeepSurroundings() {
   return copy(intermediate_.surface, output_) && copy(intermediate_.rightSurface, rightOutput_);
 }
 
+// As large as `to`, and protected like `from`.
+Result ProcessorBlt::CreateLike(const VideoResource& from, const VideoResource& to,
+                                ResourceFormat format, VideoResource** out) {
+  ResourceCreateDesc desc;
+  if (from.protectedContent) desc.flags = kCreateProtected;
+  return device_->CreateResource(out, to.width, to.height, format, desc);
+}
+
 Result ProcessorBlt::FinishIntermediates() {
   const auto finish = [&](VideoResource* surface, VideoResource* target) -> Result {
     if (surface == nullptr) return kResultOk;
@@ -354,8 +368,17 @@ Result ProcessorBlt::FinishIntermediates() {
     const bool isPart = processor_.output.target.isEnabled && target->format != NV12Tiled;
     if (isPart && !place.ClipTo(keptTarget_)) return kResultOk;
     if (intermediate_.isConverted) return ConvertComposed(target, surface, place);
-    return device_->surfaceBlitter->BltWithFormats(device_, target, surface, &place.to,
-                                                   &place.from);
+    SurfaceBlitter& blitter = *device_->surfaceBlitter;
+    const bool isEnlarged = surface->width != target->width || surface->height != target->height;
+    if (target->format != NV12Tiled || !isEnlarged || !HasWideElements()) {
+      return blitter.BltWithFormats(device_, target, surface, &place.to, &place.from);
+    }
+    VideoResource* enlarged = nullptr;
+    Result result = CreateLike(*surface, *target, surface->format, &enlarged);
+    if (result == kResultOk) result = blitter.BltWithFormats(device_, enlarged, surface);
+    if (result == kResultOk) result = blitter.BltWithFormats(device_, target, enlarged);
+    if (enlarged != nullptr) device_->DestroyResource(enlarged);
+    return result;
   };
   const Result result = finish(intermediate_.surface, output_);
   return result == kResultOk ? finish(intermediate_.rightSurface, rightOutput_) : result;
@@ -369,10 +392,8 @@ Result ProcessorBlt::ConvertComposed(VideoResource* to, VideoResource* from,
   // Only video becomes half floats.
   constexpr u32 kStudioBt709 = 8;
   const ColorSpace11 videoSpace = {rgb.kind, rgb.kind == ColorSpaceKind::Dxgi ? kStudioBt709 : 0};
-  ResourceCreateDesc desc;
-  if (from->protectedContent) desc.flags = kCreateProtected;
   VideoResource* video = nullptr;
-  Result result = device_->CreateResource(&video, to->width, to->height, P010, desc);
+  Result result = CreateLike(*from, *to, P010, &video);
   if (result == kResultOk) result = Convert(video, videoSpace, from, rgb, place);
   if (result == kResultOk) result = Convert(to, space, video, videoSpace, {place.to, place.to});
   if (video != nullptr) device_->DestroyResource(video);

@@ -116,10 +116,10 @@ Result PcomComposer::PlanFrame(VideoDevice* device, Plan* plan, const VideoResou
   std::vector<PcomRegion> regions;
   plan->steps = BuildSteps(*plan, target, layers, &regions);
   // Kernels put only one layer onto video. Several of them meet in RGB first.
-  plan->isBlended =
-      kind == OutputKind::Nv12 && !std::ranges::all_of(plan->steps, [&](const ComposeStep& step) {
-        return plan->renderer->CanDraw(step.passId);
-      });
+  plan->isBlended = variant_ == ComposeVariant::Kernels && kind == OutputKind::Nv12 &&
+                    !std::ranges::all_of(plan->steps, [&](const ComposeStep& step) {
+                      return plan->renderer->CanDraw(step.passId);
+                    });
   if (plan->isBlended) {
     const ComposeStep last = MakeBlendedStep(target);
     target.kind = OutputKind::Rgb;

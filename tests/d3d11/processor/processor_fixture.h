@@ -50,8 +50,9 @@ class ProcessorTest : public testing::Test {
   }
   HostVideoProcessor& GetProcessor() { return *processor.Get<HostVideoProcessor>(); }
 
-  Dx11Resource* CreateSurface(u32 format, u32 width, u32 height, u32 slices = 1) {
-    surfaces.push_back(host.CreateResource(format, width, height, {.arraySize = slices}));
+  Dx11Resource* CreateSurface(u32 format, u32 width, u32 height,
+                              const ResourceDescription11& more = {}) {
+    surfaces.push_back(host.CreateResource(format, width, height, more));
     return surfaces.back();
   }
   HostObject11* CreateInput(Dx11Resource* surface, u32 firstSlice = 0) {

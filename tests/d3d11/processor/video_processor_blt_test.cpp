@@ -213,7 +213,7 @@ TEST_F(ProcessorTest, FindsTheViewsOfBothEyes) {
   CreateProcessor();
   Dx11Resource* const surfaceA = CreateSurface(kDxgiNv12, 1920, 1080);
   Dx11Resource* const surfaceB = CreateSurface(kDxgiNv12, 1920, 1080);
-  Dx11Resource* const target = CreateSurface(kDxgiBgra8, 1920, 1080, 2);
+  Dx11Resource* const target = CreateSurface(kDxgiBgra8, 1920, 1080, {.arraySize = 2});
   HostObject11* const flat = CreateOutput(target);
   HostObject11* const stereo = CreateOutput(target, 2);
   HostObject11 *const a = CreateInput(surfaceA), *const b = CreateInput(surfaceB);
