@@ -6,7 +6,7 @@
 #include "core/settings/driver_settings.h"
 #include "d3d11/device/device_creation.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx11_host.h"
 #include "standin/sample/roads.h"
 

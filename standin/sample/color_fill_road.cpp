@@ -8,7 +8,7 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "d3d9/device/host_boundary.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/engine/shader_registers.h"
 #include "standin/dx9_host.h"

@@ -5,7 +5,7 @@
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
 #include "gpu/commands/command_writer.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
 

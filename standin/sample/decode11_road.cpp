@@ -9,7 +9,7 @@
 #include "d3d11/device/device_creation.h"
 #include "d3d9/video/video_guids.h"
 #include "decode/decode_family_traits.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"
 #include "standin/dx11_player.h"

@@ -13,7 +13,7 @@
 #include "d3d9/device/host_boundary.h"
 #include "diagnostics/gpu_profiler.h"
 #include "gpu/surfaces/surface_base.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
 
