@@ -314,6 +314,12 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
       plane->bytesPerElement = part.elementBytes;
       plane->pitch = part.pitch / part.elementBytes * fields;
       plane->format = layout.planes[i];
+      if (format == ResourceFormat::NV12Tiled || format == ResourceFormat::NV12Stacked) {
+        const GpuFamilyCaps& caps = *device_.shell->familyCaps;
+        plane->format = i == 0 ? caps.GetLumaTileFormat() : caps.GetChromaTileFormat();
+      } else {
+        plane->tileModeIndex = plane->swizzleMode = 0;
+      }
       plane->baseAddress = picture.gpuAddress;
       plane->offset = part.offset + (view == kBottomField ? part.pitch : 0);
       plane->allocation = this;

@@ -134,7 +134,7 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
   const bool isXrgbCopy = source == Format::XRGB8888 && target == Format::XRGB8888;
   const bool isYuvToRgb = IsPackedRgb(target) && (from->IsSemiPlanar() || source == Format::UYVY ||
                                                   source == Format::YUY2 || source == Format::YV12);
-  if (params.rotation != 0 && mayConvert && !isPackedConversion && !isXrgbCopy && !isYuvToRgb) {
+  if (params.rotation != 0 && mayConvert && !isXrgbCopy && !isYuvToRgb) {
     return kResultFailed;
   }
 

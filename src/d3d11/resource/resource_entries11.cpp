@@ -99,7 +99,8 @@ void DestroyResource(VideoDevice* device, Dx11Resource* resource) {
 // Encoders read some formats best in a tiling of their own.
 u32 ChooseSwizzleModes(VideoDevice* device, const Dx11Resource& resource, u32 accepted) {
   const bool isAsked = (resource.description.usage & kUsageEncodeInput11) != 0 &&
-                       device->xepEncodeOptions != nullptr && device->xepEncodeOptions->inputTiling;
+                       device->xepEncodeOptions != nullptr &&
+                       device->xepEncodeOptions->prefersOwnSwizzle;
   if (!isAsked) return accepted;
   const u32 first = accepted != 0 ? std::countr_zero(accepted) : 0;
   const u32 preferred =

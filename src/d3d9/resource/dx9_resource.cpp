@@ -49,8 +49,10 @@ Result Dx9Resource::SetupPlanes(VideoDevice* device) {
   hasAllocation_ = true;
 
   const bool usesSwizzleModes = device->shell->platform->adapter.usesSwizzleModes != 0;
-  AllocationLayout layout = {
-      .tileModeIndex = kArrayModeCount, .swizzleMode = kSwizzleModeCount, .allocation = this};
+  // Of the two modes a GPU has only one; the other stays 0, as for linear surfaces.
+  AllocationLayout layout = {.tileModeIndex = usesSwizzleModes ? 0 : kArrayModeCount,
+                             .swizzleMode = usesSwizzleModes ? kSwizzleModeCount : 0,
+                             .allocation = this};
   if (!ownLayout) {
     layout.pitch = Query(kHostQueryRowPitch);
     layout.rows = Query(kHostQueryRows);

@@ -246,7 +246,8 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
   Result result = kResultOk;
   if (vertices_ == nullptr) result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeap);
   if (result == kResultOk) {
-    result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)});
+    result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)},
+                             kLockDiscard);
   }
   if (result != kResultOk) return result;
 

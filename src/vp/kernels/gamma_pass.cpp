@@ -74,7 +74,8 @@ Result GammaPass::Apply(VideoDevice* device, VideoResource* from, f32 gamma,
                         const StreamDesc& stream, VideoResource* to) {
   const SampleDesc* const sample = stream.GetStream(stream.mainIndex);
   if (sample == nullptr || sample->surface == nullptr) return kResultFailed;
-  const ColorConversionMatrix forward(device, sample->surface, stream.procAmp, 1,
+  // What users adjust comes later, when the picture is composed.
+  const ColorConversionMatrix forward(device, sample->surface, nullptr, 1,
                                       sample->format.transferMatrix, false);
   const ColorConversionMatrix reverse(device, InverseColorMatrixId(forward.matrixId), nullptr,
                                       false, false);

@@ -54,7 +54,7 @@ struct SubstreamBlendRects {
 };
 
 // Video, a substream on it and a background around it, converted to RGB in the same step. The
-// background has Y in bits 16 to 23, V in 8 to 15 and U in 0 to 7.
+// background has Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.
 class SubstreamBlendCscPass : public RootObject {
  public:
   virtual Result Blend(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video,

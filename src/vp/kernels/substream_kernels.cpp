@@ -20,6 +20,7 @@ enum KernelId : u32 {
 
 // A GPU without the kernel has nothing to do here. The others begin at once.
 Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height) {
+  if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
   if (!RunOver(launch, width, height)) return kResultFailed;
   if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
@@ -113,7 +114,7 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
   AddPlaceAndSize(launch, rects.videoTo);
   AddPlaceAndSize(launch, substreamPart);
   AddPlaceAndSize(launch, rects.substreamTo);
-  AddValues(launch, target.left, target.top, getChannel(16), getChannel(0), getChannel(8),
+  AddValues(launch, target.left, target.top, getChannel(16), getChannel(8), getChannel(0),
             overlay.GetWidthInFormat(SurfaceFormat::RGBA8), overlay.height,
             luma.GetWidthInFormat(SurfaceFormat::R8), luma.height,
             chroma->GetWidthInFormat(SurfaceFormat::RG8), chroma->height, size.width, size.height);

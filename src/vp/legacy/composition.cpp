@@ -298,9 +298,10 @@ bool K100VideoProcess::ComposeSubstreamScaled(Frame& frame, const Picture& pictu
   constexpr u32 kHostTarget = 21;
   const ResourceCreateDesc desc{.flags = isYuv ? u32(kCreateHeapGiven) : kHostTarget};
   WorkSurface& surface = surfaces_[kScaledComposition];
-  if (surface.Ensure(device, getSize(width, frame.target->width, to.right - to.left),
-                     getSize(height, frame.target->height, to.bottom - to.top),
-                     isYuv ? ResourceFormat::NV12 : ResourceFormat::XRGB8888, desc) != kResultOk) {
+  if (surface.EnsureFor(
+          device, *picture.surface, getSize(width, frame.target->width, to.right - to.left),
+          getSize(height, frame.target->height, to.bottom - to.top),
+          isYuv ? ResourceFormat::NV12 : ResourceFormat::XRGB8888, desc) != kResultOk) {
     return false;
   }
   VideoResource* const composed = surface.Get();
