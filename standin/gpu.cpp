@@ -27,9 +27,9 @@ struct KnownPacket {
 };
 
 constexpr KnownPacket kKnownPackets[] = {
-    {kConditionalExecute, 4}, {kWriteData, 5}, {kCopyData, 6},      {kTransfer, 6},
-    {kConditionalWrite, 9},   {kEndOfPipe, 6}, {kReleaseMemory, 7}, {kTransferNew, 7},
-    {kDispatch, 5}, {kSetProgramRegisters, 3}, {kSetProgramRegister, 3}};
+    {kConditionalExecute, 4}, {kWriteData, 5},           {kCopyData, 6},          {kTransfer, 6},
+    {kConditionalWrite, 9},   {kEndOfPipe, 6},           {kReleaseMemory, 7},     {kTransferNew, 7},
+    {kDispatch, 5},           {kSetProgramRegisters, 3}, {kSetProgramRegister, 3}};
 
 // Start of a dispatch in its three dimensions, and masks of the units that may run it.
 constexpr u32 kStateOfDispatches[] = {0x204, 0x205, 0x206, 0x216, 0x217};
@@ -75,8 +75,8 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
     if (isPacket) {
       const u32 opcode = (header >> 8) & 0xFF;
       ++packetCounts[opcode];
-      const bool isReady = std::ranges::all_of(
-          kStateOfDispatches, [this](u32 reg) { return programRegisters_[reg]; });
+      const bool isReady = std::ranges::all_of(kStateOfDispatches,
+                                               [this](u32 reg) { return programRegisters_[reg]; });
       if (opcode == kDispatch && !isReady) {
         ++refusedDispatches;
         return;

@@ -32,6 +32,9 @@ class Gpu {
   // Dispatches, on all GPUs of the process, whose commands did not begin with the state of compute
   // work: where a program starts and which units may run it. No GPU runs them, nor what follows.
   static inline std::atomic<u32> refusedDispatches = 0;
+  // Patch entries that name a word which doesn't hold the address: a host that moves memory would
+  // destroy other commands.
+  static inline std::atomic<u32> misplacedPatches = 0;
 
  private:
   // Words of the packets that follow and must be skipped.

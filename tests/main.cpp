@@ -9,6 +9,8 @@ class RefusedWork : public testing::EmptyTestEventListener {
   void OnTestEnd(const testing::TestInfo&) override {
     EXPECT_EQ(roz::Gpu::refusedDispatches.exchange(0), 0u)
         << "dispatches came without the state of compute work";
+    EXPECT_EQ(roz::Gpu::misplacedPatches.exchange(0), 0u)
+        << "patch entries name words that hold no address";
   }
 };
 
