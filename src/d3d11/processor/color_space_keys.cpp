@@ -71,6 +71,12 @@ ColorSpacePair DescribeColorSpaces(u32 inputSpace, u32 outputSpace) {
 
 bool IsSt2084(u32 dxgiSpace) { return GetTransfer(dxgiSpace) == kTransferSt2084; }
 
+u32 GetRgbSpace(u32 dxgiSpace) {
+  constexpr u32 kBt709Rgb = 0, kSt2084Rgb = 12, kBt2020Rgb = 17;
+  if (Contains(Bits({12, 13, 16, 18, 19}), dxgiSpace)) return kSt2084Rgb;
+  return Contains(Bits({10, 11, 15, 17}), dxgiSpace) ? kBt2020Rgb : kBt709Rgb;
+}
+
 HdrColorDescription DescribeColorBits(u32 bits, const VideoResource& surface) {
   const bool isFullRange = surface.IsYuvFormat() && (bits & kNominalRangeBits) == kFullRange;
   return {.applies = true,

@@ -21,6 +21,9 @@ ColorSpacePair DescribeColorSpaces(u32 inputSpace, u32 outputSpace);
 
 bool IsSt2084(u32 dxgiSpace);
 
+// The DXGI space of RGB pictures in the same colours.
+u32 GetRgbSpace(u32 dxgiSpace);
+
 // The same for the bit field of older hosts.
 HdrColorDescription DescribeColorBits(u32 bits, const VideoResource&);
 inline constexpr u32 kNominalRangeBits = 0x30, kFullRange = 0x20;

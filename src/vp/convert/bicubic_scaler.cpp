@@ -266,27 +266,6 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
        .starts = {&kStart, 1}});
 }
 
-Result BicubicScaler::RunPcomRgbStage(VideoDevice* device, VideoResource* to, VideoResource* from,
-                                      u32 alpha, const PassVertexSource& vertices,
-                                      std::span<const u32> starts, const BlitParams& params) {
-  constexpr u32 kNv12ToRgbPass = 204;
-  if (to->format != ResourceFormat::XRGB8888 || from->format != ResourceFormat::NV12) {
-    return kResultFailed;
-  }
-  SurfacePlanes* const planes = from->GetPlaneSet(kFrame);
-  const MatrixForPicture matrix(device, from, params);
-  const ColorConversionMatrix& conversion = matrix;
-  return RunComposePass(device, {.passId = kNv12ToRgbPass,
-                                 .inputs = {{.plane = planes->GetPlane(0),
-                                             .chroma = planes->GetPlane(1),
-                                             .alpha = alpha,
-                                             .conversion = &conversion}},
-                                 .targets = {to->GetPlaneSet(kFrame)->GetPlane(0)},
-                                 .gamma = GetComposeGamma(device),
-                                 .vertices = vertices,
-                                 .starts = starts});
-}
-
 void BicubicScaler::ReleaseResources(VideoDevice* device) {
   if (vertices_ != nullptr) device->DestroyResource(vertices_);
   vertices_ = nullptr;

@@ -2,6 +2,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/resource/resource_format.h"
 #include "core/root_object.h"
 
 // Steps of picture processing that a family does either with compute kernels or with shaders; the
@@ -25,8 +26,13 @@ class YuvConverter : public RootObject {
                          const FloatRect& toRect, const FloatRect& fromRect) = 0;
 };
 
-// A subtitle or the like onto a video picture, by the alpha of its pixels. Only the shaders scale
-// it: kernels keep its size, and put it at the corner.
+// Video onto which substreams can be blended. Nothing else is offered to the host; should one come
+// nevertheless, the video goes on without it.
+inline bool CanBlendSubstream(ResourceFormat video) {
+  return video == ResourceFormat::NV12 || video == ResourceFormat::YUY2;
+}
+
+// A subtitle or the like onto a video picture, by the alpha of its pixels.
 class SubstreamBlendPass : public RootObject {
  public:
   virtual Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,

@@ -17,6 +17,7 @@
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/yuy2_input_converter.h"
 #include "vp/passes/compute_pass_cache.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 
@@ -32,6 +33,7 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
   }
   Frame frame{device, request, target_, main};
   frame.hasSubstreams = request.subStreamCount != 0;
+  picture_ = target_;
   DeclareResourceAccess(frame);
 
   Result result;
@@ -44,7 +46,7 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
                           target_->format != ResourceFormat::YUY2;
     if (isPacked) yuy2Converter_->ConvertStreams(device, request);
     PrepareFrameRateConversion(frame);
-    result = Draw(frame);
+    result = DrawClipped(frame);
     if (isPacked) yuy2Converter_->RestoreStreams(request);
     RestoreTiledSources(frame);
   }
@@ -56,6 +58,25 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
   }
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   DrawBltTexts(device, request, target_);
+  return result;
+}
+
+// Whatever way is taken, nothing is drawn beyond the target's rectangle.
+Result K100VideoProcess::DrawClipped(Frame& frame) {
+  const FloatRect& window = frame.request.targetRect;
+  if (IsEmpty(window)) return Draw(frame);
+  SampleDesc& main = *frame.main;
+  const PicturePlace whole = {main.source, main.destination};
+  PicturePlace seen = whole;
+  if (IsEmpty(whole.from) || !seen.ClipTo(window)) {
+    frame.main = nullptr;
+    return DrawWithoutStreams(frame);
+  }
+  main.source = seen.from;
+  main.destination = seen.to;
+  const Result result = Draw(frame);
+  main.source = whole.from;
+  main.destination = whole.to;
   return result;
 }
 

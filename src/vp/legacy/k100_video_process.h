@@ -26,6 +26,9 @@ class K100VideoProcess : public RootObject {
 
   Result SetRenderTarget(VideoResource*);
   Result Blt(VideoDevice*, StreamDesc&);
+  // Where the last Blt has left its picture: in the target, or where it was, if it may stay there.
+  // Valid until the next one.
+  VideoResource* GetPicture() const { return picture_; }
 
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
@@ -48,6 +51,7 @@ class K100VideoProcess : public RootObject {
   // --- A frame (k100_blt)
 
   Result Draw(Frame&);
+  Result DrawClipped(Frame&);
   Result DrawWithoutStreams(Frame&);
   void ReplaceTiledSources(Frame&);
   void RestoreTiledSources(const Frame&);
@@ -114,7 +118,7 @@ class K100VideoProcess : public RootObject {
   BicubicScaler* GetScaler(VideoDevice*);
 
   u32 creationWord_ = 0;
-  VideoResource* target_ = nullptr;
+  VideoResource *target_ = nullptr, *picture_ = nullptr;
   std::unique_ptr<u32> registration_;
   bool isFrameRateSuspended_ = false;
 

@@ -73,8 +73,9 @@ Result K100VideoProcess::ProcessDirectly(Frame& frame) {
   if (frame.hasBackground) {
     result = FillBackground(frame, frame.target, &frame.main->destination);
   }
-  VideoResource* to = frame.target;
-  if (result == kResultOk) result = Process(frame, &to, true);
+  const bool mayStay = frame.request.mayStayInPlace && !frame.hasBackground && !frame.hasSubstreams;
+  picture_ = frame.target;
+  if (result == kResultOk) result = Process(frame, &picture_, !mayStay);
   return result == kResultOk && frame.hasSubstreams ? ComposeSubstreams(frame, frame.target)
                                                     : result;
 }

@@ -108,12 +108,12 @@ TEST(PictureKernels, TakeTheArgumentsThatTheirLaunchersGive) {
       {"substream on NV12", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {
          return SubstreamBlendOclPass().Blend(d, p.Make(Format::NV12), p.Make(Format::AYUV8888),
-                                              kWhole, {3, 5});
+                                              kWhole, {3, 5, 67, 37});
        }},
       {"substream on YUY2", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {
          return SubstreamBlendOclPass().Blend(d, p.Make(Format::YUY2), p.Make(Format::AYUV8888),
-                                              kWhole, {});
+                                              kWhole, kWhole);
        }},
       {"substream and conversion", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {

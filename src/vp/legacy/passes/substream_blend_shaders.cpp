@@ -26,6 +26,7 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
                                          VideoResource* substream, const FloatRect& fromRect,
                                          const FloatRect& toRect) {
   if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
+  if (!CanBlendSubstream(video->format)) return kResultOk;
   const FilterProfileScope scope(device, 32);
   SurfacePlanes* const frame = video->GetPlaneSet(kFrame);
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
@@ -35,7 +36,6 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
     const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
     return RunShaderOp27(device, frame->GetPlane(0), overlay, pairs, fromRect);
   }
-  if (video->format != ResourceFormat::NV12) return kResultOk;  // better without it than no video
   const OverlayPlacement placement = {FloatRect::FromSize(video->width, video->height), fromRect,
                                       toRect};
   const Result result = RunOverlayBlendLuma(device, frame->GetPlane(0), overlay, placement, 26);
