@@ -16,9 +16,9 @@ constexpr mode_t kOthersWrite = S_IWGRP | S_IWOTH;
 
 // Closes the file when it isn't to be trusted.
 i32 Check(i32 file, mode_t kind) {
-  struct stat state;
+  struct stat64 state;  // large file systems have numbers that a plain one can't hold
   if (file < 0) return -1;
-  const bool isOurs = fstat(file, &state) == 0 && (state.st_mode & S_IFMT) == kind &&
+  const bool isOurs = fstat64(file, &state) == 0 && (state.st_mode & S_IFMT) == kind &&
                       (state.st_uid == 0 || state.st_uid == geteuid()) &&
                       (state.st_mode & kOthersWrite) == 0;
   if (isOurs) return file;

@@ -25,7 +25,7 @@ PowerStatus ReadPowerSupplies(const std::string& folder) {
   DIR* const supplies = opendir(folder.c_str());
   if (supplies == nullptr) return status;
   bool hasMains = false, isOnline = false, isDischarging = false;
-  while (const dirent* const entry = readdir(supplies)) {
+  while (const dirent64* const entry = readdir64(supplies)) {
     const std::string supply = folder + "/" + entry->d_name;
     const std::string type = ReadLine(supply + "/type");
     if (type == "Battery") {

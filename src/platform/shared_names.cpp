@@ -32,8 +32,8 @@ bool Prepare(i32 file, u32 bytes, bool* existed) {
   *existed = !LockFile(file, LOCK_EX | LOCK_NB);
   if (!*existed && (ftruncate(file, 0) != 0 || ftruncate(file, off_t(bytes)) != 0)) return false;
   // Another program may come in between and do the same: what counts is the size now.
-  struct stat state;
-  return LockFile(file, LOCK_SH) && fstat(file, &state) == 0 && state.st_size >= off_t(bytes);
+  struct stat64 state;
+  return LockFile(file, LOCK_SH) && fstat64(file, &state) == 0 && state.st_size >= off_t(bytes);
 }
 
 }  // namespace
