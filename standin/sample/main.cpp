@@ -22,7 +22,7 @@ constexpr Road kRoads[] = {
     {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
     {"d3d9 blt", RunBlt9Road},         {"d3d9 decode", RunDecode9Road},
-    {"d3d11 decode", RunDecode11Road},
+    {"d3d11 decode", RunDecode11Road}, {"exit", RunExitRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {

@@ -39,4 +39,7 @@ bool RunDecode9Road(void* library);
 // The same with Direct3D 11.
 bool RunDecode11Road(void* library);
 
+// Programs end well that close their device and decoder only in the destructors of global objects.
+bool RunExitRoad(void* library);
+
 }  // namespace roz
