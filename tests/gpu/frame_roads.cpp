@@ -299,8 +299,10 @@ FrameCost FrameRoad::ReadTotals() const {
           .allocations = CountAllocations() - cost_.allocations};
 }
 
+constexpr u64 kFrameMs = 1000 / 60;  // the library measures the rate of a video
+
 bool FrameRoad::PlayNext() {
-  AdvanceClock(1000 / 60);  // the library measures the rate of a video
+  AdvanceClock(kFrameMs);
   return Play();
 }
 
@@ -313,8 +315,9 @@ bool FrameRoad::Measure(u32 frames, FrameCost* out) {
   cost_.countAllocations = CountAllocations;
   for (; frames > 0; --frames) {
     ++cost_.frame;
+    AdvanceClock(kFrameMs);
     const FrameCost before = ReadTotals();
-    if (!PlayNext()) return false;
+    if (!Play()) return false;
     const FrameCost after = ReadTotals();
     for (const auto number : kNumbers) {
       out->*number = std::max(out->*number, after.*number - before.*number);
