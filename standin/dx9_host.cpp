@@ -259,6 +259,7 @@ void Dx9Host::FillCallbacks() {
       case kHostQueryRows:
         answer(resource.picture.rows);
         break;
+      case kHostQueryRestriction:  // the library names it in patches
       case kHostQueryAllocation:
         answer(handle);
         break;
