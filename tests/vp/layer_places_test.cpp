@@ -35,13 +35,15 @@ class ComposingGpu {
       : trail_(trail), scene_(scene), device_(scene.device) {}
 
   void Read(const SurfaceBase& surface, u32 width = 0, u32 height = 0) {
-    if (std::exchange(isDone_, false)) {
-      images_.clear();
-      extents_.clear();
-    }
+    Begin();
     images_.push_back(surface.GetResource());
     extents_.push_back(
         {f32(width != 0 ? width : surface.width), f32(height != 0 ? height : surface.height)});
+  }
+  void Begin() {
+    if (!std::exchange(isDone_, false)) return;
+    images_.clear();
+    extents_.clear();
   }
   void BindConstants(const SurfaceBase& buffer, u32 offset, u32 slot) {
     if (slot < 2) constants_[slot] = GetMemory(buffer, offset);
@@ -323,7 +325,7 @@ class SeenPlane : public RecordingSurface {
     gpu_.BindConstants(*this, offset, slot);
   }
   void BindStructuredBuffer(VideoDevice*, u32, u32) override { gpu_.BindVertices(*this); }
-  void BindColorTarget(VideoDevice*, u32, SurfaceFormat, u32, u32) override {}
+  void BindColorTarget(VideoDevice*, u32, SurfaceFormat, u32, u32) override { gpu_.Begin(); }
   void SyncSurface(VideoDevice*) override { gpu_.Finish(*this); }
 
  private:
@@ -409,6 +411,12 @@ const Request kRequests[] = {
      {100, 20, 500, 420},
      {{NV12, 320, 240, {16, 8, 304, 232}, {140, 20, 428, 244}},
       {ARGB8888, 100, 50, {0, 0, 100, 50}, {300, 200, 500, 300}, 0, 1}}},
+    {"under graphics, away from the corner",
+     640,
+     480,
+     {100, 20, 500, 300},
+     {{NV12, 320, 240, {0, 0, 320, 240}, {100, 20, 420, 260}},
+      {ARGB8888, 100, 50, {0, 0, 100, 50}, {120, 200, 320, 300}, 0, 1}}},
     {"enlarged under enlarged graphics",
      640,
      480,
