@@ -36,6 +36,7 @@ class ComposingGpu {
 
   void Read(const SurfaceBase& surface, u32 width = 0, u32 height = 0) {
     Begin();
+    readsFrame_ = images_.empty() ? surface.fieldKind == kFrame : readsFrame_;
     images_.push_back(surface.GetResource());
     extents_.push_back(
         {f32(width != 0 ? width : surface.width), f32(height != 0 ? height : surface.height)});
@@ -60,7 +61,18 @@ class ComposingGpu {
     }
   }
 
+  // A picture of two fields. Only who deinterlaces it may read both.
+  const VideoResource* interlaced = nullptr;
+  bool isCombed = false;
+
  private:
+  void CheckFields() { isCombed |= images_[0] == interlaced && readsFrame_; }
+  // Any other program leaves the picture where it is.
+  void FollowOther(const SurfaceBase& surface) {
+    const u32 plane = &surface != output_->GetPlaneSet(kFrame)->GetPlane(0);
+    const FloatRect whole = FloatRect::FromSize(output_->width, output_->height);
+    trail_.Write({output_, plane}, whole, {images_[0], plane}, whole);
+  }
   const u8* GetMemory(const SurfaceBase& surface, u32 offset) {
     return device_.memory.At(surface.GetGpuAddress() + offset, 1);
   }
@@ -93,7 +105,7 @@ class ComposingGpu {
     if (operation >= kConverted) operation = 255;
     if (!GetStackOfPass(operation)) operation -= kPlainDistance;
     const std::optional<PassStack> pass = GetStackOfPass(operation);
-    ASSERT_TRUE(pass) << "operation " << operation;
+    if (!pass) return FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
     const DeviceContext& context = *device_.GetAuxObject(kEngineMain)->context;
@@ -175,11 +187,13 @@ class ComposingGpu {
   void FollowBlendingToRgb() {
     const std::vector<f32> values = scene_.GetVertexConstants(0, 24);
     const FloatRect to = {values[0], values[1], values[4], values[5]};
+    CheckFields();
     Write(to, nullptr, {}, false);
     for (const u32 input : {0, 1}) {
       const f32* const first = &values[8 + 2 * input];
       const f32* const last = &values[16 + 2 * input];
-      const FloatPoint size = extents_[2 * input];
+      FloatPoint size = extents_[2 * input];
+      if (input == 0 && !readsFrame_) size.y *= 2;  // each row of a field counts twice
       const FloatRect part = {first[0] * size.x, first[1] * size.y, last[0] * size.x,
                               last[1] * size.y};
       WriteInside(to, images_[2 * input], part, size, input != 0);
@@ -245,6 +259,7 @@ class ComposingGpu {
                        images_.back(), {x, y, x + width, y + height});
     }
     if (id == kBlendToRgb) {
+      CheckFields();
       const FloatRect to = getPlace(33);
       Write(to, nullptr, {}, false);
       for (const u32 input : {0, 1}) {
@@ -281,6 +296,9 @@ class ComposingGpu {
       return Write(getPlace(place), inputs[0], walk, false);
     }
 
+    const bool isComposing = (id >= 67 && id <= 102) || (id >= 110 && id <= 139);
+    if (!isComposing) return FollowOther(surface);
+
     // The last image is the output; places are the last arguments.
     inputs.pop_back();
     const bool isFill = id == 69 || id == 71 || id == 72 || (id >= 85 && id <= 88);
@@ -305,7 +323,7 @@ class ComposingGpu {
   std::vector<FloatPoint> extents_;
   VideoResource* output_ = nullptr;
   const u8 *constants_[2] = {}, *vertices_ = nullptr;
-  bool isDone_ = false;
+  bool isDone_ = false, readsFrame_ = false;
 };
 
 class SeenPlane : public RecordingSurface {
@@ -516,13 +534,16 @@ class Application {
   }
 
   // As Direct3D 9 does: one video, and substreams on it.
-  std::string Process() {
+  std::string Process(bool isInterlaced = false) {
     VideoDevice* const device = &scene_.device;
+    features_.Grant(FeatureId::Deinterlacing, isInterlaced);  // bob
+    gpu_.interlaced = isInterlaced ? pictures_[0] : nullptr;
     std::vector<SampleDesc> samples(request_.layers.size());
     StreamDesc request;
     for (u32 i = 0; i < samples.size(); ++i) {
       const Layer& layer = request_.layers[i];
-      samples[i].format.sampleFormat = kSampleProgressive;
+      samples[i].format.sampleFormat =
+          isInterlaced && i == 0 ? kSampleEvenFirst : kSampleProgressive;
       samples[i].surface = pictures_[i];
       samples[i].source = samples[i].source2 = layer.from;
       samples[i].destination = layer.to;
@@ -536,6 +557,7 @@ class Application {
     process.SetRenderTarget(target_);
     const Result result = process.Blt(device, request);
     process.Release(device);
+    if (std::exchange(gpu_.isCombed, false)) return "combed";
     return result == kResultOk ? Compare() : "failed";
   }
 
@@ -619,6 +641,7 @@ TEST_P(LayerPlaces, AreTheSameOnEveryGpu) {
       }
       if (request.IsUpright()) {
         EXPECT_EQ(application.Process(), "") << name << ", by Direct3D 9";
+        EXPECT_EQ(application.Process(true), "") << name << ", interlaced";
       }
     }
   }
