@@ -292,7 +292,7 @@ FrameCost FrameRoad::ReadTotals() const {
   return {.submissions = cost_.submissions,
           .emptyCalls = cost_.emptyCalls,
           .words = cost_.words,
-          .draws = count(kPacketDrawAuto),
+          .draws = count(kPacketDrawAuto) + count(kPacketDrawIndexed),
           .dispatches = count(kPacketDispatch),
           .hostCalls = cost_.hostCalls,
           .waitingLocks = cost_.waitingLocks,
