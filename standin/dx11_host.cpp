@@ -376,15 +376,27 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
+    for (const HostPatch11& patch : owner.patches) {
+      Gpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
+      if (patch.isPair != 0) Gpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
+    }
+    owner.patches.clear();
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     host.gpu.Run(GetEngineKind(owner.node), {first, words});
     return 0;
   };
   callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {
     Get(hd).contexts_[context].usedWords = 0;
+    Get(hd).contexts_[context].patches.clear();
     return 0;
   };
-  callbacks.addPatch = [](HostDevice11, const HostPatch11*) -> u32 { return 0; };
+  callbacks.addPatch = [](HostDevice11 hd, const HostPatch11* patch) -> u32 {
+    const bool isMarker = patch->isPair == 0 && patch->flag != 0;
+    if (patch->allocation != 0 && !isMarker) {
+      Get(hd).contexts_[patch->hostContext].patches.push_back(*patch);
+    }
+    return 0;
+  };
   callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };
   callbacks.setPendingEntries = [](HostDevice11, const HostPendingEntries11*) -> u32 { return 0; };
 

@@ -103,6 +103,7 @@ class Dx11Host {
     u32 node = 0;
     u64 space = 0;
     u32 usedWords = 0;
+    std::vector<HostPatch11> patches;  // of words that are not committed yet
   };
 
   static Dx11Host& Get(HostDevice11);
