@@ -264,6 +264,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     return 0;
   };
   callbacks.mapGpuAddresses = [](HostDevice11 hd, const HostAddressMapping11*) -> u32 {
+    ++Get(hd).mappingCount;
     return Get(hd).Fails();
   };
 

@@ -84,6 +84,7 @@ class Dx11Host {
   std::vector<Access> accesses;
   i32 openAccessCount = 0;           // begun and not ended
   std::atomic<u32> createCount = 0;  // resources that the library has asked for
+  u32 mappingCount = 0;              // ranges that the library has put together
   u32 filteredCopyCount = 0;         // these only count
   bool keepsRecords = true;          // submissions and accesses
   bool locksAreBusy = false;         // to those that won't wait

@@ -192,7 +192,7 @@ Result FakeDeviceContext::ReserveSpace(u32 words, u32) {
   bufferStart = device_.memory.At(space_, u64(size) * sizeof(u32));
   cpuPointer = reinterpret_cast<u32*>(bufferStart);
   gpuAddress = space_;
-  capacityWords = size;
+  capacityWords = device_.givesOnlyWhatIsAsked ? words : size;
   writeIndex = committedWords = 0;
   return kResultOk;
 }
