@@ -7,7 +7,7 @@
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
 #include "d3d9/device/engine_clocks.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
 namespace roz {

@@ -11,7 +11,7 @@
 #include "d3d11/processor/host_video_processor.h"
 #include "d3d11/resource/dx11_resource.h"
 #include "d3d11/resource/dxgi_formats.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx11_host.h"
 
 namespace roz {
