@@ -277,6 +277,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     return 0;
   };
   callbacks.mapGpuAddresses = [](HostDevice11 hd, const HostAddressMapping11*) -> u32 {
+    ++Get(hd).mappingCount;
     return Get(hd).Fails();
   };
 
@@ -393,6 +394,11 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         owner.usedWords;
     owner.usedWords += words;
     host.cost.Commit(words);
+    for (const HostPatch11& patch : owner.patches) {
+      Gpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
+      if (patch.isPair != 0) Gpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
+    }
+    owner.patches.clear();
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     host.gpu.Run(GetEngineKind(owner.node), {first, words});
     return 0;
@@ -403,12 +409,17 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     if (!owner.isHeld) ++host.cost.emptyCalls;
     owner.isHeld = false;
     owner.usedWords = 0;
+    owner.patches.clear();
     return 0;
   };
   callbacks.addPatch = [](HostDevice11 hd, const HostPatch11* patch) -> u32 {
     Dx11Host& host = Get(hd);
     Resource* const resource = host.resources_.Find(patch->allocation);
     if (resource != nullptr) resource->lastFrame = host.cost.frame;
+    const bool isMarker = patch->isPair == 0 && patch->flag != 0;
+    if (patch->allocation != 0 && !isMarker) {
+      host.contexts_[patch->hostContext].patches.push_back(*patch);
+    }
     return 0;
   };
   callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };

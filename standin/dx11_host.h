@@ -86,6 +86,7 @@ class Dx11Host {
   std::vector<Access> accesses;
   i32 openAccessCount = 0;           // begun and not ended
   std::atomic<u32> createCount = 0;  // resources that the library has asked for
+  u32 mappingCount = 0;              // ranges that the library has put together
   u32 filteredCopyCount = 0;         // these only count
   bool keepsRecords = true;          // submissions and accesses
   bool locksAreBusy = false;         // to those that won't wait
@@ -107,6 +108,7 @@ class Dx11Host {
     u64 space = 0;
     u32 usedWords = 0;
     bool isHeld = false;  // by the library
+    std::vector<HostPatch11> patches;  // of words that are not committed yet
   };
 
   static Dx11Host& Get(HostDevice11);
