@@ -208,7 +208,7 @@ Result DemoModeRenderer::DrawDivider(VideoResource* to, const FloatRect& target)
   FloatRect half;
   SplitRect(target, &half);
   const u32 color = to->IsRgbFormat()
-                        ? ColorConversionMatrix(device_, kMatrixFromBt601Full, nullptr, true, false)
+                        ? ColorConversionMatrix(device_, kMatrixFromBt601ToStudio, nullptr, true, false)
                               .TransformColor(kColor)
                         : kColor;
   const auto fill = [&](const FloatRect& bar) {

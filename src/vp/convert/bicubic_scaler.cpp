@@ -42,7 +42,7 @@ class MatrixForPicture {
  public:
   MatrixForPicture(VideoDevice* device, const VideoResource* picture, const BlitParams& params)
       : given_(params.matrix) {
-    if (given_ == nullptr) own_.emplace(device, picture, nullptr, 0, 0, true);
+    if (given_ == nullptr) own_.emplace(device, picture, nullptr, {}, {}, true);
   }
   operator const ColorConversionMatrix&() const { return given_ != nullptr ? *given_ : *own_; }
 

@@ -78,7 +78,7 @@ Result ComputeFormatConverter::ScaleToRgb(VideoDevice* device, VideoResource* to
   SurfacePlanes* const planes = from->GetPlaneSet(kFrame);
   if (planes == nullptr) return kResultFailed;
   SurfaceBase* const target = to->GetPlaneSet(kFrame)->GetPlane(0);
-  const ColorConversionMatrix own(device, from, nullptr, 0, 0, true);
+  const ColorConversionMatrix own(device, from, nullptr, {}, {}, true);
   const ColorConversionMatrix& matrix = params.matrix != nullptr ? *params.matrix : own;
   const f32 gamma = GetConversionGamma(device);
   if (isUyvy) return ConvertUyvyToRgb(device, target, from, toRect, fromRect, matrix, gamma);

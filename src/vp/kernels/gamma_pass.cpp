@@ -74,8 +74,9 @@ Result GammaPass::Apply(VideoDevice* device, VideoResource* from, f32 gamma,
                         const StreamDesc& stream, VideoResource* to) {
   const SampleDesc* const sample = stream.GetStream(stream.mainIndex);
   if (sample == nullptr || sample->surface == nullptr) return kResultFailed;
-  const ColorConversionMatrix forward(device, sample->surface, stream.procAmp, 1,
-                                      sample->format.transferMatrix, false);
+  const ColorSpace colors = CompleteColors(sample->format.color, *sample->surface);
+  const ColorConversionMatrix forward(device, FindColorMatrix(colors, kUsualRgb), nullptr, false,
+                                      false);
   const ColorConversionMatrix reverse(device, InverseColorMatrixId(forward.matrixId), nullptr,
                                       false, false);
   f32 rows[12];
