@@ -203,6 +203,18 @@ Result FakeDeviceContext::Commit() {
   submission.engineKind = kind;
   submission.words.assign(cpuPointer, cpuPointer + writeIndex);
   submission.patches.swap(patches_);
+  for (const RecordedPatch& patch : submission.patches) {
+    const auto isAt = [&](u32 word,
+                          u32 value) {  // of whole words, maybe with other fields beside it
+      const u64 position = u64(patch.position) + word;
+      value &= ~3u;
+      return position < submission.words.size() && (submission.words[position] & value) == value;
+    };
+    const bool isInPlace = isAt(patch.word, patch.value) &&
+                           (patch.highType == 0 || isAt(patch.highWord, patch.highValue));
+    const bool isMarker = patch.extra != 0;
+    if (patch.allocation != nullptr && !isMarker && !isInPlace) ++Gpu::misplacedPatches;
+  }
   if (!device_.isLost) device_.gpu.Run(kind, submission.words);
   device_.submissions.push_back(std::move(submission));
   committedWords += writeIndex;
@@ -314,6 +326,12 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
       plane->bytesPerElement = part.elementBytes;
       plane->pitch = part.pitch / part.elementBytes * fields;
       plane->format = layout.planes[i];
+      if (format == ResourceFormat::NV12Tiled || format == ResourceFormat::NV12Stacked) {
+        const GpuFamilyCaps& caps = *device_.shell->familyCaps;
+        plane->format = i == 0 ? caps.GetLumaTileFormat() : caps.GetChromaTileFormat();
+      } else {
+        plane->tileModeIndex = plane->swizzleMode = 0;
+      }
       plane->baseAddress = picture.gpuAddress;
       plane->offset = part.offset + (view == kBottomField ? part.pitch : 0);
       plane->allocation = this;

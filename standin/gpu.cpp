@@ -9,6 +9,7 @@ namespace roz {
 namespace {
 
 enum Opcode : u32 {
+  kDispatch = 0x15,
   kConditionalExecute = 0x22,
   kWriteData = 0x37,
   kCopyData = 0x40,
@@ -17,6 +18,8 @@ enum Opcode : u32 {
   kEndOfPipe = 0x47,
   kReleaseMemory = 0x49,
   kTransferNew = 0x50,
+  kSetProgramRegisters = 0x76,
+  kSetProgramRegister = 0x9B,
 };
 
 struct KnownPacket {
@@ -24,8 +27,12 @@ struct KnownPacket {
 };
 
 constexpr KnownPacket kKnownPackets[] = {
-    {kConditionalExecute, 4}, {kWriteData, 5}, {kCopyData, 6},      {kTransfer, 6},
-    {kConditionalWrite, 9},   {kEndOfPipe, 6}, {kReleaseMemory, 7}, {kTransferNew, 7}};
+    {kConditionalExecute, 4}, {kWriteData, 5},           {kCopyData, 6},          {kTransfer, 6},
+    {kConditionalWrite, 9},   {kEndOfPipe, 6},           {kReleaseMemory, 7},     {kTransferNew, 7},
+    {kDispatch, 5},           {kSetProgramRegisters, 3}, {kSetProgramRegister, 3}};
+
+// Start of a dispatch in its three dimensions, and masks of the units that may run it.
+constexpr u32 kStateOfDispatches[] = {0x204, 0x205, 0x206, 0x216, 0x217};
 
 u64 Address(u32 low, u32 high) { return u64(high & 0xFFFF) << 32 | low; }
 
@@ -59,6 +66,7 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
   if (handler != handlers_.end()) return handler->second(words);
   if (engineKind != kEngineMain) return;
 
+  programRegisters_.reset();
   while (!words.empty()) {
     const u32 header = words[0];
     const bool isPacket = header >> 30 == 3;
@@ -67,6 +75,12 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
     if (isPacket) {
       const u32 opcode = (header >> 8) & 0xFF;
       ++packetCounts[opcode];
+      const bool isReady = std::ranges::all_of(kStateOfDispatches,
+                                               [this](u32 reg) { return programRegisters_[reg]; });
+      if (opcode == kDispatch && !isReady) {
+        ++refusedDispatches;
+        return;
+      }
       size += RunPacket(opcode, words.first(size));
     }
     words = words.subspan(std::min<size_t>(size, words.size()));
@@ -80,6 +94,10 @@ u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {
   switch (opcode) {
     case kConditionalExecute:
       return Read(Address(packet[1], packet[2])) != 0 ? 0 : packet.back() & 0x3FFF;
+    case kSetProgramRegisters:
+    case kSetProgramRegister:
+      NoteRegisters(packet);
+      break;
     case kWriteData:
       RunWriteData(packet);
       break;
@@ -105,6 +123,13 @@ u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {
       break;
   }
   return 0;
+}
+
+void Gpu::NoteRegisters(std::span<const u32> packet) {
+  const size_t first = packet[1] & 0xFFFF;
+  for (size_t i = 0; i < packet.size() - 2 && first + i < programRegisters_.size(); ++i) {
+    programRegisters_.set(first + i);
+  }
 }
 
 void Gpu::Write(u64 address, const void* data, u32 bytes) {

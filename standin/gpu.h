@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <bitset>
 #include <functional>
 #include <map>
 #include <span>
@@ -27,9 +29,17 @@ class Gpu {
   std::map<u32, u32> packetCounts;  // by opcode, skipped ones too
   u32 badAddressCount = 0;          // accesses outside every allocation
 
+  // Dispatches, on all GPUs of the process, whose commands did not begin with the state of compute
+  // work: where a program starts and which units may run it. No GPU runs them, nor what follows.
+  static inline std::atomic<u32> refusedDispatches = 0;
+  // Patch entries that name a word which doesn't hold the address: a host that moves memory would
+  // destroy other commands.
+  static inline std::atomic<u32> misplacedPatches = 0;
+
  private:
   // Words of the packets that follow and must be skipped.
   u32 RunPacket(u32 opcode, std::span<const u32> packet);
+  void NoteRegisters(std::span<const u32> packet);
   void Write(u64 address, const void* data, u32 bytes);
   void Copy(u64 to, u64 from, u32 bytes);
   u32 Read(u64 address);
@@ -42,6 +52,7 @@ class Gpu {
 
   GpuMemory& memory_;
   std::map<u32, Handler> handlers_;
+  std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };
 
 }  // namespace roz

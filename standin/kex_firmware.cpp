@@ -12,6 +12,7 @@ enum PackageId : u32 {
   kTaskInfo = 2,
   kPicture = 0x3000001,
   kPictureSurface = 0x5000001,
+  kSecondRing = 0x5000003,
   kRing = 0x5000004,
   kFeedback = 0x5000005
 };
@@ -20,7 +21,16 @@ constexpr u32 kNoRecord = 0xFFFFFFFF;
 constexpr u32 kIndexBytes = 8;  // before the records: the host's index and ours
 
 // Words of a record.
-enum RecordWord : u32 { kHasOutput = 1, kStart = 3, kBytes = 4, kRingOfOutput = 6, kType = 15 };
+enum RecordWord : u32 {
+  kHasOutput = 1,
+  kHasSecondOutput = 2,
+  kStart = 3,
+  kBytes = 4,
+  kRingOfOutput = 6,
+  kSecondStart = 7,
+  kSecondBytes = 8,
+  kType = 15
+};
 
 }  // namespace
 
@@ -47,6 +57,10 @@ void KexFirmware::operator()(std::span<const u32> words) {
       case kRing:
         buffers_.ring = address();
         buffers_.ringBytes = payload[2];
+        break;
+      case kSecondRing:
+        buffers_.secondRing = address();
+        buffers_.secondRingBytes = payload[2];
         break;
       case kFeedback:
         buffers_.feedback = address();
@@ -79,20 +93,23 @@ void KexFirmware::Finish(u32 record, u32 ring, bool hasOutput, u32 pictureType) 
   u8* const memory = memory_.At(place, recordBytes);
   if (index == nullptr || memory == nullptr || record >= buffers_.recordCount) return;
   std::memset(memory, 0, recordBytes);
-  if (hasOutput) {
+  // Some sessions have only the second ring.
+  const bool hasRing = buffers_.ringBytes != 0;
+  const u32 ringBytes = hasRing ? buffers_.ringBytes : buffers_.secondRingBytes;
+  const u64 start = hasRing ? buffers_.ring + u64(ring) * ringBytes : buffers_.secondRing;
+  if (hasOutput && ringBytes != 0) {
     u32& position = ringPositions_[ring & 1];
     auto* const words = reinterpret_cast<u32*>(memory);
-    words[kHasOutput] = 1;
-    words[kStart] = position;
-    words[kBytes] = outputBytes;
+    words[hasRing ? kHasOutput : kHasSecondOutput] = 1;
+    words[hasRing ? kStart : kSecondStart] = position;
+    words[hasRing ? kBytes : kSecondBytes] = outputBytes;
     words[kRingOfOutput] = ring;
     words[kType] = pictureType < 4 ? pictureType : 0;
 
     ++pictureCount_;
     for (u32 i = 0; i < outputBytes; ++i) {
-      const u64 address = buffers_.ring + u64(ring) * buffers_.ringBytes + position;
-      if (u8* const byte = memory_.At(address)) *byte = u8(pictureCount_);
-      position = (position + 1) % buffers_.ringBytes;
+      if (u8* const byte = memory_.At(start + position)) *byte = u8(pictureCount_);
+      position = (position + 1) % ringBytes;
     }
   }
   *reinterpret_cast<u32*>(index) = (record + 1) % buffers_.recordCount;

@@ -1,6 +1,23 @@
 #include <gtest/gtest.h>
 
+#include "standin/gpu.h"
+
+namespace {
+
+// What no GPU would run fails the test that sent it.
+class RefusedWork : public testing::EmptyTestEventListener {
+  void OnTestEnd(const testing::TestInfo&) override {
+    EXPECT_EQ(roz::Gpu::refusedDispatches.exchange(0), 0u)
+        << "dispatches came without the state of compute work";
+    EXPECT_EQ(roz::Gpu::misplacedPatches.exchange(0), 0u)
+        << "patch entries name words that hold no address";
+  }
+};
+
+}  // namespace
+
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  testing::UnitTest::GetInstance()->listeners().Append(new RefusedWork);
   return RUN_ALL_TESTS();
 }

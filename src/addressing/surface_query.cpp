@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_mode_addressing.h"
@@ -127,13 +129,14 @@ u32 TileModeAddressing::QuerySurface(const SurfaceInfoInput& in, SurfaceInfoOutp
     out.surfSize *= 2;
   }
 
-  const bool isLastSlice = in.numSlices > 1 && in.sliceIndex == in.numSlices - 1;
+  const u32 sliceCount = std::max(in.numSlices, 1u);
+  const bool isLastSlice = in.sliceIndex == sliceCount - 1;
   if ((surface.surfaceFlags & kSurfaceVolume) != 0) {
     out.sliceSize = out.surfSize;
   } else {
     out.sliceSize = out.surfSize / out.depth;
     if (isLastSlice) {
-      out.sliceSize *= out.depth - in.numSlices + 1;  // the padding behind it too
+      if (sliceCount > 1) out.sliceSize *= out.depth - sliceCount + 1;  // the padding behind it too
     } else if (HasFlag(kLibraryCheckMipTail)) {
       out.resultFlags &= ~u32(kResultNextLevelIsMicroTiled);
     }

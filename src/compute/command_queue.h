@@ -70,6 +70,7 @@ class KnvCommandQueue : public KnvObject {
 
   OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvCommand*> waiting_;
+  bool isRunning_ = false;  // the first command, which may call back
 };
 
 KnvCommandQueue* KnvCreateCommandQueue(KnvContext* context, u64 properties, i32* error = nullptr);

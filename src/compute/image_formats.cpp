@@ -134,6 +134,8 @@ constexpr Orders kOneChannelOrders = {kKnvOrderR, kKnvOrderRx, kKnvOrderA, kKnvO
 constexpr SurfaceUse kSurfaceUses[] = {
     {SurfaceFormat::R8, kTypes8, kOneChannelOrders},
     {SurfaceFormat::RG8, kTypes8, {kKnvOrderRG, kKnvOrderRGx, kKnvOrderRA}},
+    {SurfaceFormat::TiledLuma, 0, {kKnvOrderR}},
+    {SurfaceFormat::TiledChroma, 0, {kKnvOrderRG}},
     {SurfaceFormat::RGB565, 0, {kKnvOrderRGB, kKnvOrderRGBx}},
     {SurfaceFormat::ARGB1555, 0, {kKnvOrderRGBx, kKnvOrderRGB}},
     {SurfaceFormat::R32I, kTypes32, kOneChannelOrders},

@@ -18,6 +18,7 @@ class KernelLauncher {
  public:
   KernelLauncher(VideoDevice* device, u32 kernelId);
 
+  bool HasQueue() const { return queue_ != nullptr; }
   bool HasKernel() const { return kernel_ != nullptr; }
 
   void Image(VideoResource* resource, u32 plane, KnvImageFormat format);

@@ -54,12 +54,10 @@ void SplitPictureFormat(KnvMemObject* image) {
   const u32 expectedPlanes = image->format.order == kKnvOrderYuy2 ? 1 : 2;
   switch (image->format.order) {
     case kKnvOrderNv12:
+    case kKnvOrderP010:
       planes[0].format.order = kKnvOrderR;
       planes[1].format.order = kKnvOrderRG;
       planes[1].desc.width /= 2;
-      planes[1].desc.height /= 2;
-      break;
-    case kKnvOrderP010:
       planes[1].desc.height /= 2;
       break;
     case kKnvOrderYuy2:

@@ -103,6 +103,10 @@ KnvMemObject* KnvCreateImageForSurface(KnvContext* context, VideoResource* resou
     KnvFillImageDescFromSurface(&plane);
   }
   image->desc = image->planes[0].desc;
+  if (format.order == kKnvOrderYuy2) {  // two pixels lie in an element of four bytes
+    image->planes[0].format.order = kKnvOrderRGBA;
+    image->desc.width = resource->width;
+  }
   image->format = format;
   image->byteSize = image->desc.slicePitch;
   return image;

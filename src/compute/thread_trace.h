@@ -23,7 +23,7 @@ class KnvThreadTrace : public KnvObject {
   KnvDevice* const device;
   const std::unique_ptr<ThreadTraceController> controller;
   const u32 engineCount;
-  ThreadTraceConfig config;
+  ThreadTraceConfig config = {.mode = 1};  // can be paused
 
   i32 SetParameter(u32 parameter, u32 value);
   i32 GetInfo(const KnvQuery& query);

@@ -27,12 +27,12 @@ void DetachLibrary() {
 }
 
 OsMutex& LogConfigMutex() {
-  static OsMutex mutex;
+  static OsMutex& mutex = *new OsMutex;
   return mutex;
 }
 
 OsMutex& ExternalCallbackMutex() {
-  static OsMutex mutex;
+  static OsMutex& mutex = *new OsMutex;
   return mutex;
 }
 

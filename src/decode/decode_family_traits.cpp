@@ -15,7 +15,6 @@ DecodeFamilyTraits::DecodeFamilyTraits(const GpuFamilyCaps& caps) {
   hasMjpegEngine = caps.mjpegDecodeMode;
   usesAuxOutput = caps.arrayOfTextures;
   swapsBitstreamWords = caps.invertBitstreamEndian;
-  pipeCount = caps.firmwareLogMode;
 
   accessesBuffersPhysically = caps.GetDecoderFlag(14);
   usesLargeFeedback = caps.GetDecoderFlag(16);

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <string>
 
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -32,7 +33,7 @@ class CounterCsvLogger : public RootObject {
 
   static File OpenLog(const char* name);
   void WriteElapsedRow();
-  f64 GetSeconds() const;
+  std::string FormatSeconds() const;
 
   const u64 startTime_;
   u32 mode_ = 0;  // 1 summary only, 2 also a file for each counter

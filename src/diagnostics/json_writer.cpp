@@ -1,6 +1,7 @@
 #include "diagnostics/json_writer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 
 namespace roz {
@@ -74,9 +75,11 @@ void JsonWriter::Scalar(std::string_view text) {
 void JsonWriter::Int64(i64 value) { Scalar(std::to_string(value)); }
 
 void JsonWriter::Double(f64 value) {
+  constexpr i32 kDigits = 17;  // tell any two numbers apart
   char text[64];
-  std::snprintf(text, sizeof(text), "%.17g", value);
-  Scalar(text);
+  const char* const end =
+      std::to_chars(text, std::end(text), value, std::chars_format::general, kDigits).ptr;
+  Scalar({text, end});
 }
 
 void JsonWriter::Bool(bool value) { Scalar(value ? "true" : "false"); }

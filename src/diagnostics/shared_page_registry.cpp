@@ -67,7 +67,12 @@ u32 ReadDriverLevels(VideoDevice& device, ListedLevel* out) {
   constexpr u32 kHeadWords = 5, kEntryWords = 8;
   u32 answer[kHeadWords + kMostLevels * kEntryWords] = {};
   const std::span<u32> used = std::span(answer).first(kHeadWords + count * kEntryWords);
-  if (SendKernelQuery(device, kQueryLevels, {}, used) != 0) return 0;
+  // The driver wants these sizes, however many levels there are.
+  answer[0] = answer[1] = 48;
+  const KernelPacket packet(kQueryLevels);
+  if (device.SendGenericEscape(packet.bytes, packet.words, u32(used.size_bytes()), answer) != 0) {
+    return 0;
+  }
   const u32 listed = std::min(answer[2], count);
   for (u32 i = 0; i < listed; ++i) {
     std::copy_n(answer + kHeadWords + i * kEntryWords + 1, std::size(out[i]), out[i].begin());

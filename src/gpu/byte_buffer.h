@@ -12,7 +12,9 @@ Result CreateByteBuffer(VideoDevice*, VideoResource** out, u64 bytes, u32 heapTy
 
 SurfaceBase* GetBufferSurface(VideoResource*);
 
-// Into a buffer that the CPU can reach; a range that leaves it is refused.
-Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset, std::span<const u8> bytes);
+// Into a buffer that the CPU can reach; a range that leaves it is refused. With kLockDiscard among
+// the flags, the write doesn't wait for the GPU, and nothing else that stood there stays.
+Result WriteByteBuffer(VideoDevice*, VideoResource*, u64 offset, std::span<const u8> bytes,
+                       u32 lockFlags = 0);
 
 }  // namespace roz

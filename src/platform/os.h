@@ -8,6 +8,9 @@
 
 // The only calls to the operating system. What the machine lacks answers false, 0, null, -1 or an
 // empty text. Files are plain std::FILE*; threads, events and mutexes stand in core/os.
+//
+// All that differs from machine to machine stands in machine.cpp. In its place, tests link a machine
+// that they can change (standin/machine.h).
 namespace roz::os {
 
 // --- Time
@@ -35,12 +38,13 @@ void WriteToDebugger(const char* text);
 
 // --- Files and libraries
 
+// Files lie in two folders that others can't write: those of the system folder can only be read, and
+// come from the administrator; all others are the user's own, whatever folder their path names.
 std::string GetTemporaryFolder();  // with closing separator, like the next
 std::string GetSystemFolder();
-// Paths of the host's kind ("C:\...") lie below the temporary folder.
 std::FILE* OpenFile(const char* path, const char* mode);
 
-void* LoadLibrary(const char* path, bool onlySystemFolder);
+void* LoadLibrary(const char* path, bool onlySystemFolder);  // from the administrator's folder
 void* FindFunction(void* library, const char* name);
 void FreeLibrary(void* library);
 
@@ -118,7 +122,7 @@ bool ReportEvent(void* log, u32 type, u32 category, u32 eventId, const char* tex
 void* MapSharedMemory(const char* name, u32 bytes, bool* existed);  // zero-filled when new
 void UnmapSharedMemory(void* memory, u32 bytes);
 void* OpenNamedMutex(const char* name);
-bool WaitNamedMutex(void* mutex, u32 milliseconds);
+void WaitNamedMutex(void* mutex);
 void ReleaseNamedMutex(void* mutex);
 void CloseNamedMutex(void* mutex);
 

@@ -16,6 +16,11 @@ constexpr ResourceFormat kUyvyTargets[] = {XRGB8888, UYVY};
 constexpr ResourceFormat kP010Targets[] = {XRGB8888, P010};
 constexpr ResourceFormat kSubStreams[] = {AYUV8888};
 
+// Such pictures are scaled; nothing that adjusts them or draws on them knows ten bits.
+bool StaysP010(const PlaneResourceDescBase& processor) {
+  return processor.format == P010 && processor.targetFormat == P010;
+}
+
 }  // namespace
 
 bool VideoProcessorCaps::IsVideo(ResourceFormat format) const {
@@ -55,7 +60,8 @@ std::span<const ResourceFormat> VideoProcessorCaps::GetRenderTargetFormats(
 std::span<const ResourceFormat> VideoProcessorCaps::GetSubStreamFormats(
     const PlaneResourceDescBase& processor) const {
   const bool isTaken = IsInputFormatSupported(processor.creationWord, processor);
-  if (!isTaken || !IsVideo(processor.format)) return {};
+  const bool canBlend = processor.format != UYVY && !StaysP010(processor);
+  if (!isTaken || !IsVideo(processor.format) || !canBlend) return {};
   return kSubStreams;
 }
 
@@ -71,16 +77,17 @@ u32 VideoProcessorCaps::GetDeinterlaceTechnology(u32 mode) const {
   return mode >= 2 && mode <= kLastMode ? kPixelAdaptive : 0;
 }
 
-u32 VideoProcessorCaps::GetProcAmpCaps(const ResourceDesc& input) const {
+u32 VideoProcessorCaps::GetProcAmpCaps(const PlaneResourceDescBase& processor) const {
   constexpr u32 kAll = kProcAmpBrightness | kProcAmpContrast | kProcAmpHue | kProcAmpSaturation;
-  return IsVideo(input.format) ? kAll : 0;
+  return IsVideo(processor.format) && !StaysP010(processor) ? kAll : 0;
 }
 
-u32 VideoProcessorCaps::GetOperations(const ResourceDesc& input) const {
-  constexpr u32 kStretch = 0x6;
+u32 VideoProcessorCaps::GetOperations(const PlaneResourceDescBase& processor) const {
+  constexpr u32 kStretch = 0x6, kSubStreamBits = 0x60;
   constexpr u32 kAll = 0x2F7;  // all but gamma and planar alpha
-  if (input.format == XRGB8888) return kStretch;
-  return IsVideo(input.format) ? kAll : 0;
+  if (processor.format == XRGB8888) return kStretch;
+  if (!IsVideo(processor.format)) return 0;
+  return GetSubStreamFormats(processor).empty() ? kAll & ~kSubStreamBits : kAll;
 }
 
 Result VideoProcessorCaps::GetProcAmpRange(u32 control, ProcAmpRange* out) const {

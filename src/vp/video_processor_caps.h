@@ -37,8 +37,8 @@ class VideoProcessorCaps : public RootObject {
   u32 GetReferenceFrame(u32 mode) const;       // past frames that the mode needs
   u32 GetExtraReferenceFrame(u32 mode) const;  // and future ones
   u32 GetDeinterlaceTechnology(u32 mode) const;
-  u32 GetProcAmpCaps(const ResourceDesc&) const;  // bits of ProcAmpControl
-  u32 GetOperations(const ResourceDesc&) const;
+  u32 GetProcAmpCaps(const PlaneResourceDescBase&) const;  // bits of ProcAmpControl
+  u32 GetOperations(const PlaneResourceDescBase&) const;
   u32 GetNoiseFilterTechnology() const { return 0; }
   u32 GetDetailFilterTechnology() const { return 0; }
 

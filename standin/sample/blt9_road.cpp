@@ -3,6 +3,7 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/video_guids.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -52,7 +53,8 @@ bool RunBlt9Road(void* library) {
   bool isOk = true;
   u32 count = 0;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    Dx9Host host(FindInitFunctions(library, GpuVariant(variant)), GpuVariant(variant));
+    WriteSettings(GpuVariant(variant));
+    Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
     for (const u32 sampleFormat :
          {2, 3}) {  // whole pictures, and fields of which the even is first

@@ -4,11 +4,10 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
-#include "d3d11/device/device_creation.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "platform/os_machine.h"
 #include "standin/dx11_host.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 
@@ -16,9 +15,8 @@ namespace {
 
 constexpr u32 kBgra8 = 87;
 constexpr u32 kWidth = 320, kHeight = 180;
-constexpr u32 kPlainCopy = 2;
 
-bool CopyPictureThroughProcessor(Dx11Host& host) {
+bool CopyPictureThroughProcessor(Dx11Host& host, bool leavesToHost) {
   Dx11Resource* const from = host.CreateResource(kBgra8, kWidth, kHeight);
   Dx11Resource* const to = host.CreateResource(kBgra8, kWidth, kHeight);
   if (from == nullptr || to == nullptr) return false;
@@ -43,24 +41,28 @@ bool CopyPictureThroughProcessor(Dx11Host& host) {
                       host.CallVideo(47, &processor, &output, 0u, 1u, &stream) == 0;
   const bool isEqual = std::memcmp(host.GetPixels(from), host.GetPixels(to), kWidth * 4) == 0;
   std::printf("  %zu notices of access, picture %s\n", host.accesses.size(),
-              isEqual ? "copied" : "lost");
+              isEqual ? "copied by the host" : "drawn by the library");
   host.CallVideo(53, &input);
   host.CallVideo(56, &output);
   host.CallVideo(24, &processor);
   host.CallVideo(16, &enumerator);
-  return isDone && isEqual && host.openAccessCount == 0;
+  return isDone && isEqual == leavesToHost && host.openAccessCount == 0;
 }
 
 }  // namespace
 
-bool RunBltRoad(void*) {
-  GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  if (!host.CreateDevice()) return false;
-  host.device->shell->settings->values[kSetting_DX11_1_VpBltMode] = kPlainCopy;
-  const bool isOk = CopyPictureThroughProcessor(host);
-  host.DestroyDevice();
-  return isOk && host.CountObjects() == 0;
+// With the setting the host copies, without it the library draws.
+bool RunBltRoad(void* library) {
+  bool isOk = true;
+  for (const bool leavesToHost : {true, false}) {
+    WriteSettings(GpuVariant::k130c, leavesToHost ? "\"DX11_1_VpBltMode\"=dword:00000002\n" : "");
+    Dx11Host host(FindCreateFunction11(library), GpuVariant::k130c);
+    if (!host.CreateDevice()) return false;
+    const bool isDone = CopyPictureThroughProcessor(host, leavesToHost);
+    host.DestroyDevice();
+    isOk = isOk && isDone && host.CountObjects() == 0;
+  }
+  return isOk;
 }
 
 }  // namespace roz

@@ -7,12 +7,11 @@
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
-#include "d3d9/device/host_boundary.h"
-#include "platform/os_machine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/engine/shader_registers.h"
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 
@@ -66,9 +65,9 @@ bool FillRectangle(Dx9Host& host, u32 picture) {
 
 }  // namespace
 
-bool RunColorFillRoad(void*) {
-  GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx9Host host(mmdllInitUMDFuncs, kVariant);
+bool RunColorFillRoad(void* library) {
+  WriteSettings(kVariant);
+  Dx9Host host(FindInitFunctions(library), kVariant);
   if (!host.CreateDevice()) return false;
   const u32 picture = host.CreateResource(kArgb8, 64, 32, 0);
   const bool isFilled =

@@ -3,22 +3,22 @@
 #include <vector>
 
 #include "core/device/video_device.h"
-#include "d3d9/device/host_boundary.h"
 #include "gpu/commands/command_writer.h"
-#include "platform/os_machine.h"
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 
 namespace {
 
 // True when exactly these words reached the host, behind the preamble.
-bool SendCommands(GpuVariant variant) {
+bool SendCommands(void* library, GpuVariant variant) {
   constexpr u32 kData[] = {0xD0, 0xD1, 0xD2};
   const std::vector<u32> expected = {0xC0021000, 0xD0, 0xD1,       0xD2, 0xC0017600,
                                      0x240,      7,    0xC0012D00, 3,    2};
-  Dx9Host host(mmdllInitUMDFuncs, variant);
+  WriteSettings(variant);
+  Dx9Host host(FindInitFunctions(library), variant);
   if (!host.CreateDevice()) return false;
   host.submissions.clear();
 
@@ -44,10 +44,9 @@ bool SendCommands(GpuVariant variant) {
 
 }  // namespace
 
-bool RunCommandsRoad(void*) {
-  GetMachine().registry[kAdapterRegistryPath] = {};
-  return SendCommands(GpuVariant::k110a) && SendCommands(GpuVariant::k130c) &&
-         SendCommands(GpuVariant::k143b);
+bool RunCommandsRoad(void* library) {
+  return SendCommands(library, GpuVariant::k110a) && SendCommands(library, GpuVariant::k130c) &&
+         SendCommands(library, GpuVariant::k143b);
 }
 
 }  // namespace roz

@@ -6,14 +6,13 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
-#include "d3d11/device/device_creation.h"
 #include "d3d9/video/video_guids.h"
 #include "decode/decode_family_traits.h"
-#include "platform/os_machine.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"
 #include "standin/dx11_player.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -44,13 +43,14 @@ bool PlayStream(Dx11Host& host, const Guid& guid, const SampleStream& stream, Ta
 }
 
 // Every decoder that the library offers for a codec, with pictures of that codec.
-bool PlayAll(GpuVariant variant, u32 isThreaded, Tally* tally) {
-  Dx11Host host(RozDxxCreateDevice, variant);
+bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
+  WriteSettings(variant, isThreaded ? "\"EnableMTDecoder\"=dword:00000001\n"
+                                    : "\"EnableMTDecoder\"=dword:00000000\n");
+  Dx11Host host(FindCreateFunction11(library), variant);
   DecoderBlock block(host.memory, variant);
   if (!host.CreateDevice()) return false;
   const DeviceShell& shell = *host.device->shell;
   host.gpu.SetHandler(DecodeFamilyTraits(*shell.familyCaps).GetDecodeEngine(), std::ref(block));
-  shell.settings->values[kSetting_EnableMTDecoder] = isThreaded;
 
   Guid guids[kMaxDecoderGuids];
   const u32 count = ListDecoderGuids(shell, VideoApi::Direct3D11, guids);
@@ -69,13 +69,12 @@ bool PlayAll(GpuVariant variant, u32 isThreaded, Tally* tally) {
 
 }  // namespace
 
-bool RunDecode11Road(void*) {
-  GetMachine().registry[kAdapterRegistryPath] = {};
+bool RunDecode11Road(void* library) {
   bool isOk = true;
   Tally total;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    for (const u32 isThreaded : {0, 1}) {
-      isOk = PlayAll(GpuVariant(variant), isThreaded, &total) && isOk;
+    for (const bool isThreaded : {false, true}) {
+      isOk = PlayAll(library, GpuVariant(variant), isThreaded, &total) && isOk;
     }
   }
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",

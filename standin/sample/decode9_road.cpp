@@ -7,6 +7,7 @@
 #include "d3d9/video/video_guids.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -65,13 +66,14 @@ bool RunDecode9Road(void* library) {
   bool isOk = true;
   Tally total;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    for (const u32 isThreaded : {0, 1}) {
-      Dx9Host host(FindInitFunctions(library, GpuVariant(variant)), GpuVariant(variant));
+    for (const bool isThreaded : {false, true}) {
+      WriteSettings(GpuVariant(variant), isThreaded ? "\"EnableDx9MTDecoder\"=dword:00000001\n"
+                                                    : "\"EnableDx9MTDecoder\"=dword:00000000\n");
+      Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
       if (!host.CreateDevice()) {
         std::printf("  GPU %u has no device\n", variant);
         return false;
       }
-      host.shell->settings->values[kSetting_EnableDx9MTDecoder] = isThreaded;
       isOk = PlayAll(host, &total) && isOk;
       host.DestroyDevice();
       isOk = isOk && host.CountObjects() == 0;

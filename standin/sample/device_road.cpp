@@ -3,6 +3,7 @@
 #include "core/resource/video_resource.h"
 #include "d3d9/resource/d3d_format.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -44,7 +45,8 @@ bool UseResource(Dx9Host& host, u32 format) {
 }
 
 bool UseDevice(void* library, GpuVariant variant) {
-  Dx9Host host(FindInitFunctions(library, variant), variant);
+  WriteSettings(variant);
+  Dx9Host host(FindInitFunctions(library), variant);
   bool isOk = host.CreateDevice();
   if (isOk) {
     const u32 objects = host.CountObjects();

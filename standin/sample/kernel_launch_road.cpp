@@ -10,12 +10,11 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/device/host_boundary.h"
 #include "diagnostics/gpu_profiler.h"
 #include "gpu/surfaces/surface_base.h"
-#include "platform/os_machine.h"
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 
@@ -83,9 +82,9 @@ bool CopyPicture(Dx9Host& host, u32 from, u32 to) {
 
 }  // namespace
 
-bool RunKernelLaunchRoad(void*) {
-  GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k130c);
+bool RunKernelLaunchRoad(void* library) {
+  WriteSettings(GpuVariant::k130c);
+  Dx9Host host(FindInitFunctions(library), GpuVariant::k130c);
   if (!host.CreateDevice()) return false;
   host.device->shell->settings->values[kSetting_SubmitOnDraw] = 1;  // measures each pass
   const u32 from = host.CreateResource(kArgb8, kWidth, kHeight, 0);

@@ -5,8 +5,8 @@
 
 #include <cstdio>
 
-#include "d3d9/device/host_boundary.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -22,10 +22,8 @@ constexpr Road kRoads[] = {
     {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
     {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
     {"d3d9 blt", RunBlt9Road},         {"d3d9 decode", RunDecode9Road},
-    {"d3d11 decode", RunDecode11Road},
+    {"d3d11 decode", RunDecode11Road}, {"exit", RunExitRoad},
 };
-
-constexpr const char* kInitFunctions = "mmdllInitUMDFuncs";
 
 bool RunRoad(const Road& road, const char* path) {
   void* const library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
@@ -33,18 +31,13 @@ bool RunRoad(const Road& road, const char* path) {
     std::fprintf(stderr, "%s\n", dlerror());
     return false;
   }
-  const bool isOk = dlsym(library, kInitFunctions) != nullptr && road.run(library);
+  const bool isOk = road.run(library);
   dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
   return isOk && stillThere == nullptr;
 }
 
 }  // namespace
-
-Dx9Host::InitFunctions FindInitFunctions(void* library, GpuVariant variant) {
-  if (variant < GpuVariant::k120a) return mmdllInitUMDFuncs;
-  return reinterpret_cast<Dx9Host::InitFunctions>(dlsym(library, kInitFunctions));
-}
 
 }  // namespace roz
 
@@ -59,5 +52,6 @@ int main(int argc, char** argv) {
     std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
     isOk = isOk && ran;
   }
+  roz::RemoveSettings();
   return isOk ? 0 : 1;
 }

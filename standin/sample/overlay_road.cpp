@@ -3,6 +3,7 @@
 
 #include "standin/dx9_host.h"
 #include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
 
 namespace roz {
 namespace {
@@ -30,7 +31,8 @@ bool ShowPictures(Dx9Host& host) {
 }  // namespace
 
 bool RunOverlayRoad(void* library) {
-  Dx9Host host(FindInitFunctions(library, GpuVariant::k130c), GpuVariant::k130c);
+  WriteSettings(GpuVariant::k130c);
+  Dx9Host host(FindInitFunctions(library), GpuVariant::k130c);
   if (!host.CreateDevice()) return false;
   const bool isOk = ShowPictures(host);
   host.DestroyDevice();

@@ -1,12 +1,6 @@
 #pragma once
 
-#include "standin/dx9_host.h"
-
 namespace roz {
-
-// The library's way in for a Direct3D 9 host. The oldest chips need a setting that lies in a
-// registry which only the session's own copy of the code can have: they get that copy's.
-Dx9Host::InitFunctions FindInitFunctions(void* library, GpuVariant variant);
 
 // The roads of the sample session. Each gets the loaded library and says whether all went as a
 // host expects; it prints what the stand-ins saw.
@@ -23,29 +17,29 @@ bool RunDeviceRoad(void* library);
 // A Direct3D 9 host shows pictures on the display's overlay plane.
 bool RunOverlayRoad(void* library);
 
-// What a device writes for the main engine reaches the host word for word. Uses the library's code
-// that the session itself is linked with, because writers have no way in from outside.
+// What a device writes for the main engine reaches the host word for word.
 bool RunCommandsRoad(void* library);
 
-// A Direct3D 11 video processor copies a picture, with the library's own code for the same reason:
-// the setting for plain copies lies in a registry that the session can't reach otherwise.
+// A Direct3D 11 video processor draws a picture, or leaves the copy to the host where a setting
+// says so.
 bool RunBltRoad(void* library);
 
 // A Direct3D 9 application scales a video to the screen, with each processor that a GPU offers.
 bool RunBlt9Road(void* library);
 
-// A rectangle of one colour becomes a draw with its programs, target and quad. Also with the
-// session's own copy of the library's code.
+// A rectangle of one colour becomes a draw with its programs, target and quad.
 bool RunColorFillRoad(void* library);
 
-// A compute kernel gets two pictures and its values, and the GPU time of its launch is known. With
-// the session's own copy too.
+// A compute kernel gets two pictures and its values, and the GPU time of its launch is known.
 bool RunKernelLaunchRoad(void* library);
 
 // A Direct3D 9 application decodes a few pictures with each decoder that a GPU offers, on all GPUs.
 bool RunDecode9Road(void* library);
 
-// The same with Direct3D 11. Also with the session's own copy of the code.
+// The same with Direct3D 11.
 bool RunDecode11Road(void* library);
+
+// Programs end well that close their device and decoder only in the destructors of global objects.
+bool RunExitRoad(void* library);
 
 }  // namespace roz

@@ -87,6 +87,21 @@ TEST(SurfaceQuery, LastSliceCoversThePadding) {
   EXPECT_EQ(info.sliceSize, info.surfSize);
 }
 
+TEST(SurfaceQuery, OnlyTheLastSliceTellsOfTheNextLevel) {
+  FakeTileModeEngine engine;
+  engine.libFlags_ = kLibraryCheckMipTail;
+  engine.resultFlags = kResultNextLevelIsMicroTiled;
+  SurfaceInfoInput surface = kPicture;
+  SurfaceInfoOutput info;
+  for (const auto& [slices, index, isLast] :
+       {std::tuple{1u, 0u, true}, {2, 0, false}, {2, 1, true}}) {
+    surface.numSlices = slices;
+    surface.sliceIndex = index;
+    ASSERT_EQ(engine.QuerySurface(surface, info), SurfAddrOk);
+    EXPECT_EQ(info.resultFlags != 0, isLast) << slices << ' ' << index;
+  }
+}
+
 TEST(SurfaceQuery, StackedPairHasASecondPictureBelow) {
   const FakeTileModeEngine engine;
   SurfaceInfoInput surface = kPicture;

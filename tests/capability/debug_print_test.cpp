@@ -9,7 +9,7 @@
 #include <sstream>
 #include <string>
 
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

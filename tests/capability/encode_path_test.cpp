@@ -46,7 +46,7 @@ struct EncodePathTest : testing::Test {
     return reinterpret_cast<u32>(&object);
   }
 
-  FakeVideoDevice device;
+  FakeVideoDevice device{GpuVariant::k142b};
   FakeDeviceContext* jobs = nullptr;
   VideoResource* pictures[11] = {};
   std::unique_ptr<EncodeInterfaceFactory> factory;

@@ -7,7 +7,7 @@
 #include "capability/cm2/rolling_scramble.h"
 #include "capability/manager/stream_info.h"
 #include "capability/manager/stream_registry.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/capability/plain_provider.h"
 
 namespace roz {

@@ -14,7 +14,7 @@
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "d3d9/device/device_worker.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/fake_device.h"
 
 namespace roz {

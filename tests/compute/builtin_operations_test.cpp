@@ -6,6 +6,7 @@
 
 #include "compute/event.h"
 #include "compute/memory_object.h"
+#include "compute/surface_views.h"
 #include "tests/compute/compute_device.h"
 
 namespace roz {
@@ -127,6 +128,27 @@ TEST_F(BuiltinOperations, CopyPicturesPlaneByPlane) {
   KnvReleaseObject(event);
   EXPECT_EQ(GetArgument(0, 3, 2), (Words{4, 2})) << "of the chroma plane";
   EXPECT_EQ(GetArgument(0, 4, 2), (Words{16, 8}));
+}
+
+// The application's own picture to another one, and from a texture of the host.
+TEST_F(BuiltinOperations, CopyPicturesOfEachFormat) {
+  const std::pair<KnvImageFormat, ResourceFormat> formats[] = {
+      {{kKnvOrderNv12, kKnvUnorm8}, ResourceFormat::NV12},
+      {{kKnvOrderP010, kKnvUnorm16}, ResourceFormat::P010},
+      {{kKnvOrderYuy2, kKnvUnorm8}, ResourceFormat::YUY2}};
+  const u32 start[3] = {}, region[3] = {64, 32, 1};
+  for (const auto& [format, textureFormat] : formats) {
+    SCOPED_TRACE(u32(textureFormat));
+    VideoResource* texture = nullptr;
+    ASSERT_EQ(device.CreateResource(&texture, 64, 32, textureFormat, {.heapType = 2}), kResultOk);
+    KnvMemObject* const shared = KnvCreateImageForSurface(context, texture, nullptr);
+    KnvMemObject *const from = MakeImage(format, 64, 32), *const to = MakeImage(format, 64, 32);
+    EXPECT_EQ(KnvEnqueueCopyImage(queue, from, to, start, start, region), kKnvSuccess);
+    EXPECT_EQ(KnvEnqueueCopyImage(queue, shared, to, start, start, region), kKnvSuccess);
+    queue->Flush();
+    KnvReleaseObject(shared);
+    device.DestroyResource(texture);
+  }
 }
 
 TEST_F(BuiltinOperations, FillBuffersByWordsOrBytes) {

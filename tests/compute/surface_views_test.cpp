@@ -105,7 +105,7 @@ TEST_F(SurfaceViews, AnswerQueries) {
                         {KnvGetImageInfo, 0x1110, 4, kKnvInvalidValue, 0, 0},
                         {KnvGetImageInfo, 0x1111, 4, kKnvSuccess, 4, 4},
                         {KnvGetImageInfo, 0x1114, 4, kKnvSuccess, 4, 64},
-                        {KnvGetImageInfo, 0x22001, 4, kKnvSuccess, 4, 0x80000000}};
+                        {KnvGetImageInfo, 0x22001, 4, kKnvSuccess, 4, 0}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << test.parameter << " " << test.capacity);
     u32 value[2] = {}, size = 0;

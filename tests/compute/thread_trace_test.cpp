@@ -63,7 +63,6 @@ TEST_F(ThreadTrace, NeedsABufferForEachEngine) {
 }
 
 TEST_F(ThreadTrace, FollowsTheOrderOfItsOperations) {
-  trace->config.mode = 1;
   ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);
   EXPECT_EQ(Enqueue(kTraceEnd), kKnvInvalidOperation);
   EXPECT_EQ(Enqueue(kTraceResume), kKnvInvalidOperation);

@@ -86,6 +86,7 @@ class RecordingCodec : public KdxCodecDecoderBase {
   }
   Result SubmitBuffers(VideoDevice*, u32, DecodeBufferView* const*) override {
     calls += "submit ";
+    message_.SetPicture(0, pictureWidth, 32, pictureWidth);
     return submitResult;
   }
   Result ExecuteFrame(VideoDevice* device, VideoResource* target) override {
@@ -105,7 +106,7 @@ class RecordingCodec : public KdxCodecDecoderBase {
   std::string calls;
   Result resizeResult = kResultOk, submitResult = kResultOk, executeResult = kResultOk,
          scalingResult = kResultOk;
-  u32 conversion = 0;
+  u32 pictureWidth = 64, conversion = 0;
   ResourceFormat format = ResourceFormat::YUY2;
 
  protected:
@@ -195,6 +196,41 @@ TEST_F(KdxDecoderTest, EveryPictureHasItsSteps) {
   EXPECT_EQ(decoder.GetFrameNumber(), 1u);
   EXPECT_EQ(session.block.pictureCount, 1u);
   EXPECT_EQ(session.block.createCount, 1u);
+}
+
+// Sizes come from the stream.
+TEST_F(KdxDecoderTest, PicturesLargerThanTheirTargetAreRefused) {
+  Open();
+  decoder.codec->pictureWidth = 80;
+  EXPECT_EQ(Play(), kResultFailed);
+  EXPECT_EQ(session.block.pictureCount, 0u);
+  decoder.codec->pictureWidth = 64;
+  EXPECT_EQ(Play(), kResultOk);
+}
+
+TEST_F(KdxDecoderTest, EveryPictureMakesCopiesOfItsTargetStale) {
+  Open();
+  for (u32 i = 0; i < 2; ++i) {
+    const ReadbackSlotRecord copy = {.copied = 1};
+    target->blobs.Store(kBlobReadback, &copy);
+    ASSERT_EQ(Play(), kResultOk);
+    EXPECT_EQ(static_cast<const ReadbackSlotRecord*>(target->blobs.Get(kBlobReadback))->copied, 0u);
+  }
+}
+
+// The image that tells it may come in a later call than the parameters.
+TEST_F(KdxDecoderTest, TheWholePictureDecidesWhereItGoes) {
+  Open();
+  stream->QueueExecute(&device);
+  ASSERT_EQ(stream->SubmitBuffers(&device, {}), kResultOk);
+  decoder.codec->conversion = 2;
+  ASSERT_EQ(stream->SubmitBuffers(&device, {}), kResultOk);
+  ASSERT_EQ(stream->Execute(&device), kResultOk);
+  EXPECT_EQ(stream->GetDecodeTarget()->format, ResourceFormat::YUY2);
+
+  device.failCreation = 1;
+  EXPECT_EQ(Play(), kResultFailed) << "rather than into a target that is too small";
+  EXPECT_EQ(session.block.pictureCount, 1u);
 }
 
 TEST_F(KdxDecoderTest, CodecsMayAskForANewSession) {

@@ -7,7 +7,7 @@
 
 #include "core/ptr_list.h"
 #include "core/video/surface_blitter.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "vp/legacy/k100_video_process.h"

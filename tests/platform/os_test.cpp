@@ -5,7 +5,7 @@
 #include <atomic>
 #include <future>
 
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

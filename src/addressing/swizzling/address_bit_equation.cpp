@@ -89,6 +89,9 @@ AddrEquation::Coordinates AddrEquation::Solve(u64 value, u32 zDivisor) const {
   for (u32 i = 0; i < numBits_; ++i) {
     if (open.bits_[i].count == 1) solve(i);
   }
+  const bool isSolved = std::none_of(open.bits_, open.bits_ + numBits_,
+                                     [](const AddrTermList& list) { return list.count > 1; });
+  if (isSolved) return found;
   if (zDivisor != 0) {
     found.z = found.m / zDivisor;
     known.z = 0xFFFFFFFF;

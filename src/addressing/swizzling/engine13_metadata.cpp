@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "addressing/bit_math.h"
 #include "addressing/swizzling/engine13_addressing.h"
@@ -20,7 +21,7 @@ MicroExtents GetMicroExtents(bool isLayered, bool isDepth, u32 elementBytesLog2,
   return {bits / 3 + bits % 3 / 2, bits / 3, bits / 3 + (bits % 3 != 0 ? 1 : 0)};
 }
 
-constexpr u32 GetSampleLog2(u32 samples) { return Log2Small(std::max(samples, 1u)); }
+constexpr u32 GetSampleLog2(u32 samples) { return u32(std::bit_width(std::max(samples, 1u))) - 1; }
 
 }  // namespace
 

@@ -179,6 +179,16 @@ Engine13AddressingB::ChainDirection Engine13AddressingB::GetMipChainDirection(
   return isTall ? ChainDirection::Right : ChainDirection::Down;
 }
 
+BlockExtents Engine13AddressingB::GetMipChainStep(ChainDirection direction, u32 level,
+                                                  const BlockExtents& previous) {
+  const bool isAlong = level == 1 || level == 3;
+  if (direction == (isAlong ? ChainDirection::Right : ChainDirection::Down)) {
+    return {previous.width, 0, 0};
+  }
+  if (direction == ChainDirection::Deeper && !isAlong) return {0, 0, previous.depth};
+  return {0, previous.height, 0};
+}
+
 // Sizes of the levels; returns the first one that shares a block.
 u32 Engine13AddressingB::ComputeMipLevels(const E13SurfaceInfoInput& in,
                                           const E13SurfaceInfoOutput& out,
@@ -251,14 +261,10 @@ Engine13AddressingB::MipOrigin Engine13AddressingB::GetMipOrigin(const E13Surfac
     const u32 tallest = (isVolume ? blockLog2 % 3 != 0 : blockLog2 % 2 == 0) ? 2 : 1;
     const u32 deepest = isVolume && blockLog2 % 3 != 2 ? 2 : 1;
     for (u32 i = 1; i <= level && firstInTail == kMaxMipLevels; ++i) {
-      const bool isAside = i == 1 || i == 3;
-      if (direction == (isAside ? ChainDirection::Right : ChainDirection::Down)) {
-        origin.x += blocks.width;
-      } else if (direction == ChainDirection::Deeper && !isAside) {
-        origin.z += blocks.depth;
-      } else {
-        origin.y += blocks.height;
-      }
+      const BlockExtents step = GetMipChainStep(direction, i, blocks);
+      origin.x += step.width;
+      origin.y += step.height;
+      origin.z += step.depth;
       if (blocks.width <= widest && blocks.height <= tallest && blocks.depth <= deepest) {
         firstInTail = i;
       }

@@ -74,6 +74,9 @@ class Engine13AddressingB final : public SwizzleModeAddressing {
   };
   ChainDirection GetMipChainDirection(u32 resourceType, u32 swizzleMode,
                                       const BlockExtents& blocks) const;
+  // Blocks from the place of the level before to this one's: the first and the third go on along
+  // the chain, the others beside their predecessors.
+  static BlockExtents GetMipChainStep(ChainDirection, u32 level, const BlockExtents& previous);
   u32 ComputeMipLevels(const E13SurfaceInfoInput&, const E13SurfaceInfoOutput&,
                        E13MipInfo* levels) const;
   MipOrigin GetMipOrigin(const E13SurfaceInfoInput&, const BlockExtents& block, u32 level) const;

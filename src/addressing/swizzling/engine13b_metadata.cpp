@@ -32,8 +32,8 @@ u32 Engine13AddressingB::CountMetaUnits(u32 flags) const {
   return (flags & kMetaUnitAligned) != 0 ? 1u << (engineCountLog2_ + unitsPerEngineLog2_) : 1;
 }
 
-// Blocks of the base level, and beside or below it those of the others. Levels that fit one block
-// share it. Their places in it halve from the far end, so they never meet.
+// Blocks of the base level, and behind it those of the others, as the surface has its own. All
+// levels of at most half a block's width and height share one, each half as far in as the last.
 void Engine13AddressingB::LayOutMetaLevels(const E13MetaSurface& surface, E13MetaInfo* out) const {
   const BlockExtents& block = out->block;
   const bool isVolume = surface.resourceType == kResource3d;
@@ -45,25 +45,31 @@ void Engine13AddressingB::LayOutMetaLevels(const E13MetaSurface& surface, E13Met
     if (out->mipInfo != nullptr) out->mipInfo[level] = info;
   };
   BlockExtents total = blocks;
-  note(0, {.width = blocks.width, .height = blocks.height, .depth = blocks.depth});
+  E13MetaMipInfo place = {.width = blocks.width, .height = blocks.height, .depth = blocks.depth};
+  note(0, place);
   if (surface.numMipLevels > 1) {
     const bool isRight = GetMipChainDirection(surface.resourceType, surface.swizzleMode, blocks) ==
                          ChainDirection::Right;
     u32& length = isRight ? total.width : total.height;
     length += length < 3 && surface.numMipLevels > 3 ? length + 2 : (length + 1) / 2;
 
-    // The second level stands beside the base, the later ones in a column of their own.
-    E13MetaMipInfo place = {.x = isRight ? blocks.width : 0, .y = isRight ? 0 : blocks.height};
+    u32 tailOffset = out->metaBlockBytes;
     for (u32 level = 1; level < surface.numMipLevels; ++level) {
-      blocks.width = DivideUp(blocks.width, 2);
-      blocks.height = DivideUp(blocks.height, 2);
-      if (isVolume) blocks.depth = DivideUp(blocks.depth, 2);
-      place.width = blocks.width;
-      place.height = blocks.height;
-      place.depth = blocks.depth;
-      place.inMipTail = blocks.width == 1 && blocks.height == 1;
+      if (!place.inMipTail) {
+        const BlockExtents step =
+            GetMipChainStep(isRight ? ChainDirection::Right : ChainDirection::Down, level, blocks);
+        place.x += step.width;
+        place.y += step.height;
+        blocks = {DivideUp(blocks.width, 2), DivideUp(blocks.height, 2),
+                  isVolume ? DivideUp(blocks.depth, 2) : blocks.depth};
+        place.width = blocks.width;
+        place.height = blocks.height;
+        place.depth = blocks.depth;
+        place.inMipTail = DivideUp(surface.width, 1u << level) <= block.width / 2 &&
+                          DivideUp(surface.height, 1u << level) <= block.height / 2;
+      }
+      if (place.inMipTail) place.offset = tailOffset /= 2;
       note(level, place);
-      if (!place.inMipTail) (isRight ? place.y : place.x) += isRight ? blocks.height : blocks.width;
     }
   }
   out->pitch = total.width * block.width;
@@ -130,7 +136,7 @@ u32 Engine13AddressingB::ComputeDataMetaInfo(const E13MetaSurface& surface,
   const bool isVolume = IsVolumeBlocked(type, surface.swizzleMode);
   const u32 units = CountMetaUnits(flags);
   u32 entries = (isLayered ? 4096 : 65536) / samples;
-  if (pipes > 1 || units > 1) {
+  if (pipes > 1 || (flags & kMetaUnitAligned) != 0) {
     const u32 perUnit = (isLayered ? 1024 : 262144) * units;
     entries = std::min(std::max(perUnit, entries), 65536 * surface.bitsPerElement);
   }
@@ -144,8 +150,8 @@ u32 Engine13AddressingB::ComputeDataMetaInfo(const E13MetaSurface& surface,
     u32& smaller = isHeight ? block.height : block.width;
     (isVolume && block.depth < smaller ? block.depth : smaller) *= 2;
   }
-  LayOutMetaLevels(surface, out);
   out->metaBlockBytes = entries;
+  LayOutMetaLevels(surface, out);
 
   const u32 stored = std::min(samples, 1u << fragmentLimitLog2_);
   const u64 alignment = std::max({u64(interleaveBytes_) * units * pipes * (samples / stored),

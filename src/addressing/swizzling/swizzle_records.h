@@ -128,7 +128,8 @@ struct E13MetaSurface {
 
 struct E13MetaMipInfo {
   bool inMipTail = false;
-  u32 offset = 0, size = 0;                                   // bytes; families 143 and 146
+  u32 offset = 0;                                             // bytes; in the block of the tail
+  u32 size = 0;                                               // bytes; families 143 and 146
   u32 x = 0, y = 0, z = 0, width = 0, height = 0, depth = 0;  // blocks; families 141 and 142
 };
 

@@ -209,7 +209,12 @@ i32 AddressingEngine10::FindEquation(const SurfaceInfoInput& surface,
     return -1;
   }
   const TileModeProperties& mode = GetTileModeProperties(out.tileMode);
-  if (surface.numSlices > 1 && mode.isMacro && !mode.isFixed) return -1;
+  if (mode.isMacro && !mode.isFixed) {
+    // Whole blocks take other banks than the equation knows.
+    const bool hasOtherBanks = chipClass_ > kChipClassOfOneEquation &&
+                               (surface.surfaceFlags & kSurfaceWholeBlocks64K) != 0;
+    if (surface.numSlices > 1 || hasOtherBanks) return -1;
+  }
 
   const u32 size = Log2(bits / 8);
   const bool isDepth = chipClass_ == kChipClassOfOneEquation && out.tileIndex == kDepthEntry &&

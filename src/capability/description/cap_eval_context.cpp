@@ -102,9 +102,9 @@ Result CapEvalContext::ReadEngine(const PlatformInfoProvider& provider) {
   if (!asksEngineClock_) return kResultOk;
   u32 clockMHz = 0, count = 0;
   const Result result = provider.GetEngineClockInfo(&clockMHz, &count);
-  if (result == kResultOk) {
-    engineClock_ = f32(clockMHz) * kMega;
-    computeUnits_ = f32(count);
+  if (result == kResultOk) {  // 0: the driver manages the clocks and doesn't tell
+    if (clockMHz != 0) engineClock_ = f32(clockMHz) * kMega;
+    if (count != 0) computeUnits_ = f32(count);
   }
   return result;
 }

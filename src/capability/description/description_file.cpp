@@ -2,8 +2,10 @@
 
 #include <tinyxml2.h>
 
+#include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 
 #include "capability/description/cap_feature_record.h"
@@ -28,8 +30,13 @@ bool Read(const Element& element, const char* name, u32* out) {
 bool Read(const Element& element, const char* name, i32* out) {
   return Read(element, name, "%d", static_cast<void*>(out));
 }
+// Fractions have a point, whatever the application's locale.
 bool Read(const Element& element, const char* name, f32* out) {
-  return Read(element, name, "%f", static_cast<void*>(out));
+  const char* text = element.Attribute(name);
+  if (text == nullptr) return false;
+  text += std::strspn(text, " \t\r\n");
+  if (*text == '+') ++text;
+  return std::from_chars(text, text + std::strlen(text), *out).ec == std::errc();
 }
 
 template <typename Function>

@@ -218,7 +218,7 @@ struct DriverTexts {
 };
 
 void FillDriverTexts(DriverSettings& settings, VideoDevice& device, StateRecord* record) {
-  static DriverTexts texts;
+  static DriverTexts& texts = *new DriverTexts;
   const std::lock_guard lock(texts.mutex);
   const auto readOnce = [&](char(&text)[256], const char* name, const char* subKey) {
     if (text[0] != 0) return;

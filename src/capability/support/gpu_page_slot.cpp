@@ -53,6 +53,7 @@ Result GpuPageSlot::Acquire(VideoDevice* device) {
   }
   pool.usedSlots[pool.usedCount++] = value;
   acquired = true;
+  detached = false;
   return kResultOk;
 }
 

@@ -228,7 +228,8 @@ Result EnginePowerControl::GetClocks(VideoDevice* device, EngineClocks* out) {
   if (device->GetSettingValue(kSetting_Cm_EnableContextBasedPowerManagement) == 0) return kResultOk;
   if (device->UsesVcopClocks()) {
     const ClockPair clocks = GetCachedClockPair(*device->shell);
-    *out = {.engineMHz = clocks.engine / 100, .memoryMHz = clocks.memory / 100};
+    *out = {clocks.engine / 100, device->shell->platform->adapter.computeUnitCount,
+            clocks.memory / 100};
     return kResultOk;
   }
   u32 answer[9] = {};  // engine clock, number of engines, memory clock

@@ -72,7 +72,7 @@ bool IsName(std::string_view name, const char* expected) {
 
 std::string GetProgramName() {
   const std::string path = os::GetProcessImagePath();
-  return path.substr(path.rfind('\\') + 1);  // the whole when there is none
+  return path.substr(path.find_last_of("/\\") + 1);  // the whole when there is none
 }
 
 // --- Records of a profile

@@ -28,6 +28,8 @@ class DeviceContext : public RootObject {
   virtual bool IsContextIntact();
   virtual void ReleasePowerTag();
   virtual u32 GetHostContext() = 0;
+  // False: it lives inside another engine's context, which would get its command words.
+  virtual bool HasOwnContext() const { return true; }
 
   // Command space. `cpuPointer` is null and the rest 0 while none is held; the next word goes to
   // cpuPointer[writeIndex]. The buffer that holds the space begins at `bufferStart`, which the GPU

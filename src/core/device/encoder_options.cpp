@@ -37,7 +37,7 @@ Result XepEncodeOptions::Initialize(VideoDevice* device) {
   capabilityWordV = family->rateA;
   capabilityWordH = family->rateB;
   pictureStatistics = family->features[18] && HasPictureStatistics(shell.platform->adapter);
-  option19 = family->features[19];
+  prefersOwnSwizzle = family->features[19];
   aswAvailable = family->features[20];
   multiSlice = family->features[21];
   qpMap = family->features[22];

@@ -16,7 +16,7 @@ class XepEncodeOptions : public RootObject {
   bool encodes8K = false, aswAvailable = false, multiSlice = false, qpMap = false;
   bool inputTiling = false, localMemory = false;
   bool pictureStatistics = false, largePictureStatistics = false;
-  bool resourceSetOptOut = false, fifthMethod = false, thirdMode = false, option19 = true;
+  bool resourceSetOptOut = false, fifthMethod = false, thirdMode = false, prefersOwnSwizzle = true;
 
   u32 worstCaseOutputs = 3, feedbackRingSize = 16;
   u32 capabilityWordV = 0, capabilityWordH = 0;  // rates

@@ -35,6 +35,7 @@ Result KexEncodeOptions::Initialize(VideoDevice* device) {
   ReadEngine(*engine);
 
   const AdapterDescription& adapter = device->shell->platform->adapter;
+  takesSwizzleModes = adapter.usesSwizzleModes != 0;
   if (adapter.year >= kFirstOptimizedYear) {
     const auto isSet = [&](SettingId id) { return device->GetSettingValue(id) != 0; };
     bigSwOptimizationP2 = isSet(kSetting_KEXBigSWSkypeOptimizationP2Enable) && adapter.isOrxCpu;
@@ -105,19 +106,14 @@ void KexEncodeOptions::ReadEngine(const EngineParams& engine) {
   numTasksDisplay = engine.numTasksDisplay;
   engineValueA = engine.engineValueA;
   engineValueB = engine.engineValueB;
-  // The family's options come in the order of these members.
+  // The numbers between them have no name here.
   const bool* const options = engine.options;
   refTilingFormat = options[0] ? 2 : engine.refTilingFormat;
   enginePowerFlag = options[1];
-  engineFlagB = options[2];
-  engineFlagC = options[3];
   twoPipeModeDisabled = !options[4];
   mbOffloadingDisabled = !options[5];
   reservedVmCacheDisabled = !options[6];
-  engineFlagD = options[7];
-  engineFlagE = options[8];
-  engineFlagF = options[9];
-  engineFlagG = options[10];
+  hasAsw = options[10];
 }
 
 }  // namespace roz

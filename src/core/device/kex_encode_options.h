@@ -22,8 +22,7 @@ class KexEncodeOptions : public RootObject {
   u32 refTilingFormat = 1, extraFeedbackSize = 0;
 
   bool enginePowerFlag = false, disablePowerControl = false, contextBasedPowerManagement = false;
-  bool engineFlagB = false, engineFlagC = false, engineFlagD = false, engineFlagE = false;
-  bool engineFlagF = false, engineFlagG = false, capsFlag = false;
+  bool capsFlag = false;
   bool twoPipeModeDisabled = false, mbOffloadingDisabled = false, reservedVmCacheDisabled = false;
   bool enforceHrd = false, enableAsw = true, hasAsw = false;  // copies of the input
   bool enableYuvCopy = false, yuvCopyEnable = false;
@@ -36,8 +35,9 @@ class KexEncodeOptions : public RootObject {
   bool disableTaskSubmission = false, enableIbDumping = false, enableIbPlayback = false;
   bool firmwareStatsDump = false;
   const char* firmwareStatsDumpPath = nullptr;
+  // Options of the engine whose numbers are unknown. No engine is known to have them.
   bool singleInstance = false, localMode = false, engineOption = false, secondEngine = false;
-  bool takesSwizzleModes = false;
+  bool takesSwizzleModes = false;  // in place of tilings
 
  private:
   void ReadEngine(const EngineParams&);

@@ -167,7 +167,7 @@ void ProcessingNode::FinishFrame(VideoDevice* device) {
   if (profiler != nullptr && profiler->traceController != nullptr && reserveWords == 0) {
     profiler->traceController->InsertMarker(device, kSubmissionMarker);
   }
-  context->ResetSpace();
+  if (context->cpuPointer != nullptr) context->ResetSpace();
   if (profiler != nullptr) {
     profiler->RecordHostTimestamp(kHostTimestampHandedOver);
     ++profiler->submissionNumber;

@@ -18,7 +18,7 @@ struct ServiceRegistry {
 };
 
 ServiceRegistry& GetRegistry() {
-  static ServiceRegistry registry;
+  static ServiceRegistry& registry = *new ServiceRegistry;
   return registry;
 }
 

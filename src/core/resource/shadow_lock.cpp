@@ -17,6 +17,7 @@ constexpr ResourceCreateDesc kShadowDesc = {.heapType = 8,
 
 Result VideoResource::LockThroughShadow(VideoDevice* device, u32 flags, void** address,
                                         u32* pitch) {
+  if (protectedContent) return kResultFailed;  // only the GPU may read it
   if (address == nullptr) ROZ_LOG(kLogResource);
   if (shadow_ == nullptr && CreateShadow(device) != kResultOk) return kResultFailed;
 

@@ -77,9 +77,14 @@ Result DriverSettings::ReadKey(const char* path, const char* subKey) {
   std::vector<os::RegistryValue> found;
   if (!os::ReadRegistryKey(key.c_str(), &found)) return kResultOk;
   for (const os::RegistryValue& value : found) {
-    if (!IsTextValue(value)) continue;
-    ApplyRegistryValue(value.name.c_str(),
-                       std::string(value.data.begin(), value.data.end()).c_str());
+    if (value.type == os::kRegistryNumber && value.data.size() == sizeof(u32)) {
+      u32 number;
+      std::memcpy(&number, value.data.data(), sizeof(number));
+      ApplyRegistryValue(value.name.c_str(), std::to_string(number).c_str());
+    } else if (IsTextValue(value)) {
+      ApplyRegistryValue(value.name.c_str(),
+                         std::string(value.data.begin(), value.data.end()).c_str());
+    }
   }
   return kResultOk;
 }

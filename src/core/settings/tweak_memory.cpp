@@ -47,7 +47,7 @@ bool TweakMemory::Find(const char* name, f32* value) const {
   if (records_ == nullptr || name == nullptr) return false;
   if (UnscrambleSettingName(plainName, name, sizeof(plainName)) == 0) return false;
 
-  os::WaitNamedMutex(mutex_, os::kForever);
+  os::WaitNamedMutex(mutex_);
   bool isFound = false;
   for (u32 i = 0; i < kRecordCount && records_[i].name[0] != 0 && !isFound; ++i) {
     isFound = std::strncmp(records_[i].name, plainName, sizeof(Record::name)) == 0;

@@ -43,22 +43,29 @@ bool InvertMatrix3x3(f32 out[9], const f32 in[9]) {
   return true;
 }
 
+bool BalanceToWhite(f32 toXyz[9], const f32 whitePoint[2]) {
+  f32 inverse[9];
+  if (!InvertMatrix3x3(inverse, toXyz)) return false;
+  const f32 x = whitePoint[0], y = whitePoint[1];
+  const f32 white[3] = {x / y, 1, (1 - x - y) / y};
+  for (u32 i = 0; i < 3; ++i) {
+    const f32* const row = inverse + 3 * i;
+    const f32 scale = row[0] * white[0] + row[1] * white[1] + row[2] * white[2];
+    for (u32 j = i; j < 9; j += 3) toXyz[j] *= scale;
+  }
+  return true;
+}
+
 bool PrimariesToXyz(f32 out[9], const f32 primaries[8]) {
-  f32 columns[9], inverse[9];
+  f32 columns[9];
   for (u32 i = 0; i < 3; ++i) {
     const f32 x = primaries[2 * i], y = primaries[2 * i + 1];
     columns[i] = x;
     columns[3 + i] = y;
     columns[6 + i] = 1 - x - y;
   }
-  if (!InvertMatrix3x3(inverse, columns)) return false;
-  const f32 whiteX = primaries[6], whiteY = primaries[7];
-  const f32 white[3] = {whiteX / whiteY, 1, (1 - whiteX - whiteY) / whiteY};
-  for (u32 i = 0; i < 3; ++i) {
-    const f32* const row = inverse + 3 * i;
-    const f32 scale = row[0] * white[0] + row[1] * white[1] + row[2] * white[2];
-    for (u32 j = i; j < 9; j += 3) out[j] = columns[j] * scale;
-  }
+  if (!BalanceToWhite(columns, primaries + 6)) return false;
+  std::copy_n(columns, 9, out);
   return true;
 }
 

@@ -19,6 +19,8 @@ GamutMatrix BuildGamutMatrix(const f32 primaries[8], ColorPrimaries to);
 
 // false: the primaries lie on one line.
 bool PrimariesToXyz(f32 out[9], const f32 primaries[8]);
+// Scales the three primaries so that together they give white. false: they lie on one line.
+bool BalanceToWhite(f32 toXyz[9], const f32 whitePoint[2]);
 bool InvertMatrix3x3(f32 out[9], const f32 in[9]);  // false: singular, out unchanged
 
 }  // namespace roz

@@ -77,6 +77,7 @@ class StreamDesc {
   // --- Marks and state of the processors
 
   bool repeatMark = false, discontinuityMark = false;
+  bool mayStayInPlace = false;  // a picture without anything to do: see GetPicture of the processor
   u32 cadencePhase = 0, cadenceType = 0;
   f32 frcValue = 0;
   bool hasStreamHdr = false, hasDisplayHdr = false;

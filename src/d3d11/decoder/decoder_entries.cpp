@@ -40,8 +40,8 @@ HResult CreateVideoDecoder(VideoDevice* device, const DecoderCreate11* request,
 }
 
 void DestroyVideoDecoder(VideoDevice* device, HostObject11* handle) {
+  if (device == nullptr || GetDecoder(handle) == nullptr) return;
   const std::unique_ptr<Dx11DecoderObject> decoder(GetDecoder(handle));
-  if (device == nullptr || decoder == nullptr) return;
   handle->object = nullptr;
   device->shell->worker->RunPendingJobs(device);
   {

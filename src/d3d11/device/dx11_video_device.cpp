@@ -145,13 +145,15 @@ void Dx11VideoDevice::Teardown() {
   StopIdleTimer();
   if (shell_->enginePower != nullptr) shell_->enginePower->FinishDevice(this);
   if (shell_->worker != nullptr) {
+    shell_->worker->Unregister(this);  // first, or a notification may post one more job
     shell_->worker->RemoveDeviceJobs(this);
-    shell_->worker->Unregister(this);
   }
   if (shell_->listener != nullptr && shell_->listener->queues != nullptr) {
     shell_->listener->queues->WaitDrained(kQueueDirect3D11);
   }
   if (shell_->capEvents != nullptr) shell_->capEvents->DetachDevice(this);
+  // What ran until now may have asked for one more change of state.
+  if (shell_->enginePower != nullptr) shell_->enginePower->FinishDevice(this);
   VideoDevice::Teardown();
   resourceAccess.reset();
   shell_->Teardown();

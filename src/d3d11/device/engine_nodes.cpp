@@ -36,7 +36,7 @@ constexpr NodePatch kPatches[] = {
 };
 
 OsMutex& GetNodeMutex() {
-  static OsMutex mutex;
+  static OsMutex& mutex = *new OsMutex;
   return mutex;
 }
 

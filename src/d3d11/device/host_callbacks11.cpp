@@ -21,11 +21,10 @@ bool HasRequiredCallbacks(const HostCallbacks11& host) {
 }
 
 void CaptureHostCallbacks(const HostCallbacks11& host) {
-  const HostCallbacks11 before = captured;
-  captured = host;
+  HostCallbacks11 merged = host;  // others may be calling through the captured ones
   // These stay when a later host leaves them out.
   const auto keep = [&](auto entry) {
-    if (captured.*entry == nullptr) captured.*entry = before.*entry;
+    if (merged.*entry == nullptr) merged.*entry = captured.*entry;
   };
   keep(&HostCallbacks11::querySpace);
   keep(&HostCallbacks11::setContextState);
@@ -36,6 +35,7 @@ void CaptureHostCallbacks(const HostCallbacks11& host) {
   keep(&HostCallbacks11::registerEngineId);
   keep(&HostCallbacks11::releaseEngineId);
   keep(&HostCallbacks11::setPendingEntries);
+  captured = merged;
 }
 
 }  // namespace roz

@@ -72,6 +72,13 @@ ColorSpace DescribeColors(const ColorSpace11& space, const VideoResource& surfac
 
 bool IsSt2084(u32 dxgiSpace) { return FindDxgiSpace(dxgiSpace).color.transfer == Pq; }
 
+u32 GetRgbSpace(u32 dxgiSpace) {
+  constexpr u32 kBt709Rgb = 0, kSt2084Rgb = 12, kBt2020Rgb = 17;
+  const ColorSpace color = FindDxgiSpace(dxgiSpace).color;
+  if (color.IsHdr()) return kSt2084Rgb;
+  return color.primaries == kWide ? kBt2020Rgb : kBt709Rgb;
+}
+
 void SetChromaSiting(VideoResource* surface, const ColorSpace11& space) {
   if (surface == nullptr || !surface->IsSemiPlanar() || space.kind == ColorSpaceKind::None) return;
   if (space.kind == ColorSpaceKind::Dxgi) {

@@ -19,6 +19,9 @@ ColorSpace DescribeColors(const ColorSpace11&, const VideoResource&);
 
 bool IsSt2084(u32 dxgiSpace);
 
+// The DXGI space of RGB pictures in the same colours.
+u32 GetRgbSpace(u32 dxgiSpace);
+
 // Where the described pictures have their chroma samples.
 void SetChromaSiting(VideoResource* orNull, const ColorSpace11&);
 

@@ -82,6 +82,7 @@ struct FormatPair {
 class HostVideoProcessor final : public Dx11VideoProcessor {
  public:
   HostVideoProcessor(const Dx11VideoProcessorEnum&, u32 rateConversionIndex);
+  explicit HostVideoProcessor(const HostVideoProcessor* owner);  // its `converter`
   ~HostVideoProcessor() override;
 
   void Register(VideoDevice*);
@@ -103,7 +104,13 @@ class HostVideoProcessor final : public Dx11VideoProcessor {
   } current;
   std::vector<ResourceAccessEntry> accessList;  // kept for its memory
   std::unique_ptr<PcomComposer> composer;       // from the first Blt on
-  FormatPair composedFormats;                   // of a plain stream that only it can convert
+  struct {
+    FormatPair formats;
+    bool isComposed = false;
+  } plainStream;  // the last way that a stream went to which nothing is done
+
+  // Brings what was composed into a format in which nothing can be composed.
+  std::unique_ptr<HostVideoProcessor> converter;
 
   u32 GetStreamCount() const override { return current.streamCount; }
   VideoResource* GetOutputTarget() const override { return current.target; }

@@ -22,7 +22,7 @@ namespace {
 constexpr HResult kOk = 0, kFail = HResult(0x80004005);
 
 // All questions are about the usual picture of a decoder.
-constexpr ResourceDesc kDecodedPicture = {.format = ResourceFormat::NV12};
+constexpr PlaneResourceDescBase kDecodedPicture = {{.format = ResourceFormat::NV12}};
 
 }  // namespace
 

@@ -127,8 +127,8 @@ Result StreamStage::Run(bool composes) {
   return result;
 }
 
-// A stream's own processing knows fewer conversions than the composer. What it has refused once it
-// isn't asked for again.
+// A stream's own processing is cheaper, but knows fewer conversions than the composer. What it has
+// never done it isn't asked for again, until composing fails, too.
 Result StreamStage::Draw(bool composes) {
   PcomComposer& composer = *processor_.composer;
   if (composes) return composer.VideoProcessorBlt(&device_, &request_, true);
@@ -137,13 +137,15 @@ Result StreamStage::Draw(bool composes) {
   const FormatPair formats = {
       stream != nullptr ? stream->left.input.surface->format : ResourceFormat::Invalid,
       request_.target->format};
-  if (formats != processor_.composedFormats) {
-    const Result result = composer.VideoProcessorBlt(&device_, &request_, false);
-    if (result == kResultOk) return result;
+  auto& known = processor_.plainStream;
+  const bool isKnown = formats == known.formats;
+  const bool isComposedFirst = isKnown && known.isComposed;
+  for (const bool isComposed : {isComposedFirst, !isComposedFirst}) {
+    if (composer.VideoProcessorBlt(&device_, &request_, isComposed) != kResultOk) continue;
+    if (!isKnown || !isComposed) known = {formats, isComposed};
+    return kResultOk;
   }
-  const Result result = composer.VideoProcessorBlt(&device_, &request_, true);
-  if (result == kResultOk) processor_.composedFormats = formats;
-  return result;
+  return kResultFailed;
 }
 
 void StreamStage::DescribeOutput() {

@@ -20,7 +20,7 @@ HResult StoreView(const View& view, HostObject11* handle) {
 }  // namespace
 
 Dx11Resource* ProcessorOutputView::GetSurface() const {
-  return resource != nullptr ? resource->GetSubresource(mipSlice) : nullptr;
+  return resource != nullptr ? resource->GetSubresource(firstSlice) : nullptr;
 }
 
 void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
@@ -40,8 +40,8 @@ HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
   if (in == nullptr || handle == nullptr) return kInvalidArgument;
   ProcessorInputView view;
   view.resource = in->resource;
-  view.mipSlice = in->mipSlice;
-  view.arraySlice = in->arraySlice;
+  view.firstSlice = in->firstSlice;
+  view.sliceCount = in->sliceCount;
   if (in->enumerator != nullptr) view.enumerator = in->enumerator->Get<Dx11VideoProcessorEnum>();
   return StoreView(view, handle);
 }
@@ -49,7 +49,7 @@ HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
 HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11* in,
                                        HostObject11* handle, u32) {
   if (in == nullptr || handle == nullptr) return kInvalidArgument;
-  return StoreView(ProcessorOutputView{in->resource, in->mipSlice, in->firstArraySlice}, handle);
+  return StoreView(ProcessorOutputView{in->resource, in->firstSlice, in->sliceCount}, handle);
 }
 
 HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11* in,

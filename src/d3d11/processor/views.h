@@ -12,7 +12,7 @@ struct ProcessorOutputView {
   Dx11Resource* GetSurface() const;  // null when there is no such one
 
   Dx11Resource* resource = nullptr;
-  u32 mipSlice = 0, arraySlice = 0;
+  u32 firstSlice = 0, sliceCount = 0;  // of a texture array; 0 counts as 1
 };
 
 struct ProcessorInputView : ProcessorOutputView {

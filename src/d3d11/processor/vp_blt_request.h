@@ -25,6 +25,7 @@ struct StreamBltView {
   std::vector<TimedSurface> past, future;  // nearest first
 
   VideoResource* intermediate = nullptr;  // the composer's, between Blts too
+  VideoResource* processed = nullptr;     // what this Blt has made of the input
 };
 
 // One input of a Blt. It stays with its stream from one Blt to the next.

@@ -196,8 +196,7 @@ Result Dx11Resource::Unlock(VideoDevice* device) {
 void Dx11Resource::BeginAccess(VideoDevice* device) {
   if (isAccessOpen_ || device->resourceAccess == nullptr) return;
   const ResourceAccessEntry entry = {.resource = this, .arraySlice = 1};
-  device->resourceAccess->BeginAccess(device, kEngineMain, &entry, 1);
-  isAccessOpen_ = true;
+  isAccessOpen_ = device->resourceAccess->BeginAccess(device, kEngineMain, &entry, 1) == kResultOk;
 }
 
 void Dx11Resource::EndAccess(VideoDevice* device) {

@@ -99,7 +99,8 @@ void DestroyResource(VideoDevice* device, Dx11Resource* resource) {
 // Encoders read some formats best in a tiling of their own.
 u32 ChooseSwizzleModes(VideoDevice* device, const Dx11Resource& resource, u32 accepted) {
   const bool isAsked = (resource.description.usage & kUsageEncodeInput11) != 0 &&
-                       device->xepEncodeOptions != nullptr && device->xepEncodeOptions->inputTiling;
+                       device->xepEncodeOptions != nullptr &&
+                       device->xepEncodeOptions->prefersOwnSwizzle;
   if (!isAsked) return accepted;
   const u32 first = accepted != 0 ? std::countr_zero(accepted) : 0;
   const u32 preferred =
@@ -197,32 +198,37 @@ HResult SetResourceAllocation(VideoDevice* device, const AllocationDescription11
 
 // --- Access by the CPU
 
+Dx11Resource* GetLockedSlice(const LockDescription11& in) {
+  return in.resource != nullptr ? in.resource->GetSubresource(in.subResource) : nullptr;
+}
+
 HResult LockResource(VideoDevice* device, const LockDescription11* description,
                      LockAnswer11* result) {
   constexpr u32 kHostMode = 0x1, kHostNoWait = 0x4;
   if (device == nullptr || description == nullptr) return kFail;
   const VersionedInput<LockDescription11> in(description);
-  if (in->resource == nullptr || result == nullptr) return kNotHandled;
+  Dx11Resource* const resource = GetLockedSlice(*in);
+  if (resource == nullptr || result == nullptr) return kNotHandled;
 
   u32 flags = 0;
   if ((in->flags & kHostMode) != 0) flags |= kLockDiscard;
   if ((in->flags & kHostNoWait) != 0) flags |= kLockNoWait;
-  Dx11Resource& resource = *in->resource;
   const bool isLocked =
-      LockDecodeTargetResource(device, &resource, flags, &result->data, &result->pitch) ==
+      LockDecodeTargetResource(device, resource, flags, &result->data, &result->pitch) ==
           kResultOk ||
-      (resource.needsShadowLock &&
-       resource.LockThroughShadow(device, flags, &result->data, &result->pitch) == kResultOk);
+      (resource->needsShadowLock &&
+       resource->LockThroughShadow(device, flags, &result->data, &result->pitch) == kResultOk);
   return isLocked ? kOk : kNotHandled;
 }
 
 HResult UnlockResource(VideoDevice* device, const LockDescription11* description) {
   if (device == nullptr || description == nullptr) return kFail;
   const VersionedInput<LockDescription11> in(description);
-  if (in->resource == nullptr) return kNotHandled;
+  Dx11Resource* const resource = GetLockedSlice(*in);
+  if (resource == nullptr) return kNotHandled;
   const bool isUnlocked =
-      UnlockDecodeTargetResource(device, in->resource) == kResultOk ||
-      (in->resource->needsShadowLock && in->resource->UnlockThroughShadow(device) == kResultOk);
+      UnlockDecodeTargetResource(device, resource) == kResultOk ||
+      (resource->needsShadowLock && resource->UnlockThroughShadow(device) == kResultOk);
   return isUnlocked ? kOk : kNotHandled;
 }
 

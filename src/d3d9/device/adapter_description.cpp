@@ -145,7 +145,7 @@ std::atomic<u32> engineCodes[kEngineCount] = {0,  49, 4,  8,  9,  9,  9,  19, 49
                                               22, 22, 30, 30, 30, 33, 28, 29, 45, 45, 45, 0};
 
 OsMutex& GetEngineCodeMutex() {  // creations of different devices may overlap
-  static OsMutex mutex;
+  static OsMutex& mutex = *new OsMutex;
   return mutex;
 }
 

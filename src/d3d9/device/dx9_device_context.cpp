@@ -68,6 +68,8 @@ Dx9DeviceContext::~Dx9DeviceContext() {
   if (hostContext_ != 0) CloseHostContext();
 }
 
+bool Dx9DeviceContext::HasOwnContext() const { return !HasNoContext(kind); }
+
 // --- Opening and closing
 
 Result Dx9DeviceContext::Begin(u32* id, u32, u32, u32 priority, u32* hostReference) {

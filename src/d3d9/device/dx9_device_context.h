@@ -14,6 +14,7 @@ class Dx9DeviceContext : public DeviceContext {
   ~Dx9DeviceContext() override;
 
   u32 GetHostContext() override { return hostContext_; }
+  bool HasOwnContext() const override;
   Result Begin(u32* id, u32 sizeA, u32 sizeB, u32 priority, u32* hostReference) override;
   void End(u32 id, u32 hostReference) override;
   void ReleasePowerTag() override;

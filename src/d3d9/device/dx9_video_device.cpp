@@ -121,10 +121,12 @@ Result Dx9VideoDevice::CreateOptions() {
 void Dx9VideoDevice::Teardown() {
   if (shell->enginePower != nullptr) shell->enginePower->FinishDevice(this);
   if (shell->worker != nullptr) {
+    shell->worker->Unregister(this);  // first, or a notification may post one more job
     shell->worker->RemoveDeviceJobs(this);
-    shell->worker->Unregister(this);
   }
   if (shell->capEvents != nullptr) shell->capEvents->DetachDevice(this);
+  // What ran until now may have asked for one more change of state.
+  if (shell->enginePower != nullptr) shell->enginePower->FinishDevice(this);
   if (overlayController_ != nullptr) overlayController_->Close(this);
   overlayController_.reset();
   VideoDevice::Teardown();

@@ -18,6 +18,13 @@ constexpr HResult ToHResult(Result result) {
   return result == kResultInvalid ? kInvalidArgument : kFail;
 }
 
+// An overlay that has outlived its device can't be used, nor deleted.
+template <typename Arguments>
+bool IsUsable(HostDevice host, const Arguments* arguments) {
+  return host != 0 && arguments != nullptr && arguments->overlay != nullptr &&
+         GetVideoDevice(host) != nullptr;
+}
+
 }  // namespace
 
 HResult CreateOverlay(HostDevice host, D3DDDIARG_CREATEOVERLAY* arguments) {
@@ -39,12 +46,12 @@ HResult CreateOverlay(HostDevice host, D3DDDIARG_CREATEOVERLAY* arguments) {
 }
 
 HResult UpdateOverlay(HostDevice host, const D3DDDIARG_UPDATEOVERLAY* arguments) {
-  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  if (!IsUsable(host, arguments)) return kInvalidArgument;
   return ToHResult(arguments->overlay->Update(arguments->info));
 }
 
 HResult FlipOverlay(HostDevice host, const D3DDDIARG_FLIPOVERLAY* arguments) {
-  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  if (!IsUsable(host, arguments)) return kInvalidArgument;
   constexpr u32 kEvenField = 1, kOddField = 2;
   return ToHResult(arguments->overlay->Flip(arguments->hostResource, arguments->subResource,
                                             (arguments->flags & kEvenField) != 0,
@@ -52,9 +59,8 @@ HResult FlipOverlay(HostDevice host, const D3DDDIARG_FLIPOVERLAY* arguments) {
 }
 
 HResult DestroyOverlay(HostDevice host, const D3DDDIARG_DESTROYOVERLAY* arguments) {
-  if (host == 0 || arguments == nullptr || arguments->overlay == nullptr) return kInvalidArgument;
+  if (!IsUsable(host, arguments)) return kInvalidArgument;
   Dx9VideoDevice* const device = GetVideoDevice(host);
-  if (device == nullptr) return kInvalidArgument;
   device->shell->worker->StartJobQueue(device);
   --device->GetOverlayController()->overlayCount;
   const std::unique_ptr<Overlay9> overlay(arguments->overlay);

@@ -49,8 +49,10 @@ Result Dx9Resource::SetupPlanes(VideoDevice* device) {
   hasAllocation_ = true;
 
   const bool usesSwizzleModes = device->shell->platform->adapter.usesSwizzleModes != 0;
-  AllocationLayout layout = {
-      .tileModeIndex = kArrayModeCount, .swizzleMode = kSwizzleModeCount, .allocation = this};
+  // Of the two modes a GPU has only one; the other stays 0, as for linear surfaces.
+  AllocationLayout layout = {.tileModeIndex = usesSwizzleModes ? 0 : kArrayModeCount,
+                             .swizzleMode = usesSwizzleModes ? kSwizzleModeCount : 0,
+                             .allocation = this};
   if (!ownLayout) {
     layout.pitch = Query(kHostQueryRowPitch);
     layout.rows = Query(kHostQueryRows);
@@ -69,9 +71,12 @@ Result Dx9Resource::SetupPlanes(VideoDevice* device) {
       layout.tileIndex = Query(kHostQueryTilingB);
     }
   }
-  // The host counts the rows of both planes.
-  if (format == ResourceFormat::NV12 || format == ResourceFormat::P010) {
-    layout.chromaOffset = u32(2 * layout.pitch * layout.rows) / 3;
+  // The host counts the rows of all planes.
+  if (format == ResourceFormat::NV12 || format == ResourceFormat::P010 ||
+      format == ResourceFormat::YV12) {
+    layout.chromaRows = layout.rows / 3;
+    layout.rows -= layout.chromaRows;
+    if (format != ResourceFormat::YV12) layout.chromaOffset = u64(layout.pitch) * layout.rows;
   }
   const Result result = SetupPlanesByFormat(device, layout);
   planesReady = result == kResultOk;

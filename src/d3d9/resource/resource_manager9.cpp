@@ -52,7 +52,7 @@ bool FillBlock(VideoDevice* device, const ResourceCreateDesc& desc, u32 width, u
   block->height = height;
   block->surfaceCount = 1;
   block->flags = GetHostFlags(desc, usesSwizzleModes);
-  if ((desc.flags & kCreateValueGiven) != 0) block->valueA = desc.value;
+  if ((desc.flags & kCreateValueGiven) != 0) block->allocationBytes = desc.value;
 
   // Swizzle modes arrive as one bit.
   if (usesSwizzleModes && desc.reserved != 0 && !std::has_single_bit(desc.reserved)) return false;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "capability/manager/cap_core.h"
+#include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "core/adapter/hardware_info.h"
 #include "core/device/device_shell.h"
@@ -86,8 +87,15 @@ Result Simulation::InstallPlatform() {
   if (platform == nullptr) return kResultOutOfMemory;
   const Result result = platform->Attach(device_);
   if (result != kResultOk) return kResultOutOfMemory;
-  device_->platformInfoProvider->Detach();
-  device_->platformInfoProvider = std::move(platform);
+  // Nobody else may look at the old one meanwhile.
+  CapEventFrontEnd* const events = device_->shell->capEvents.get();
+  if (events != nullptr) events->PauseEvents();
+  {
+    const ScopedLock lock(manager_.mutex);
+    device_->platformInfoProvider->Detach();
+    device_->platformInfoProvider = std::move(platform);
+  }
+  if (events != nullptr) events->ResumeEvents();
   return kResultOk;
 }
 

@@ -71,10 +71,9 @@ HResult AnswerCaps(const VideoProcessorCaps& caps, const DxvaProcessorInput& inp
     return kHrInvalidCall;
   }
   const u32 pool = caps.GetInputPool();
-  const auto formats = caps.GetRenderTargetFormats(info);
   *out = {.inputPool = pool == kPoolLocal || pool == kPoolNonLocal ? pool : kPoolOther,
           .pastSamples = caps.GetReferenceFrame(mode) + caps.GetExtraReferenceFrame(mode),
-          .outputFormat = formats.empty() ? 0 : D3dFormatFromSurfaceFormat(formats.front()),
+          .outputFormat = input.targetFormat,
           .deinterlaceTechnology = caps.GetDeinterlaceTechnology(mode),
           .procAmpControls = caps.GetProcAmpCaps(info),
           .operations = caps.GetOperations(info),
@@ -104,8 +103,10 @@ void BltTimes::Mark(const DxvaVideoSample& main, StreamDesc& request) {
   const bool isSamePicture =
       main.hostResource == lastResource_ && main.subResource == lastSubResource_;
   request.repeatMark = isSamePicture && request.targetTime == last_;
-  const i64 duration = main.end - main.start, step = request.targetTime - last_;
-  request.discontinuityMark = step < 0 || step > duration + duration / 2;
+  // Applications may give any times, so that the differences need all 64 bits.
+  const u64 duration = u64(main.end) - u64(main.start), step = u64(request.targetTime) - u64(last_);
+  const bool isLong = step > duration && step - duration > duration / 2;
+  request.discontinuityMark = request.targetTime < last_ || main.end < main.start || isLong;
   last_ = request.targetTime;
   lastResource_ = main.hostResource;
   lastSubResource_ = main.subResource;

@@ -55,6 +55,8 @@ HResult CreateVideoProcessDevice(HostDevice hostDevice,
 
 HResult DestroyVideoProcessDevice(HostDevice hostDevice, void* processor) {
   if (hostDevice == 0 || processor == nullptr) return kHrInvalidArgument;
+  // What the service holds belongs to the device: without it nobody can give that back.
+  if (GetVideoDevice(hostDevice) == nullptr) return kHrInvalidArgument;
   const HResult result = Forward(hostDevice, processor, &VideoService::Destroy);
   delete static_cast<VideoProcessHandle*>(processor);
   return result;

@@ -49,9 +49,10 @@ Result KdxAdaptiveCodecDecoder::WritePictureData(VideoDevice* device, const void
   return WriteSideBuffer(device, &pictureRing_, data, bytes, &pictureData_);
 }
 
-Result KdxAdaptiveCodecDecoder::SetPictureSize(u32 width, u32 height) {
+Result KdxAdaptiveCodecDecoder::SetPictureSize(u32 width, u32 height, bool hasReferences) {
   constexpr u32 kLargestSide = 65536;  // in both codecs
   if (width > kLargestSide || height > kLargestSide) return kResultFailed;
+  if (hasReferences && !HasFixedReferences() && !FitsSession(width, height)) return kResultFailed;
   return ReserveCodedSize(width, height);
 }
 

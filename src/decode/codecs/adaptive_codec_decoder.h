@@ -31,8 +31,10 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
   DecodeBufferAccess GetWorkBufferAccess() const override { return kBufferForCpu; }
   void OnOutputAssigned(KdxOutputEntry* entry) override;
 
-  // 0 for a size that can't be. Sessions also take smaller pictures.
-  Result SetPictureSize(u32 width, u32 height);
+  // 0 for a size that can't be. Sessions also take smaller pictures. Where the references' places
+  // follow from the session's size, it only grows with a picture that refers to no other.
+  Result SetPictureSize(u32 width, u32 height, bool hasReferences);
+  virtual bool HasFixedReferences() const { return false; }  // they stay when the session grows
 
   static constexpr u32 kReferenceCount = 8, kPictureCount = kReferenceCount + 1;
   void SetReferences(bool isTenBit, u8 current, const u8 (&indices)[kReferenceCount]);

@@ -98,6 +98,9 @@ class KdxCodecDecoderBase : public RootObject {
   bool outputConversion = false;  // to the alternative 10-bit output
   virtual Result SetOutputScaling(const DecodeDescription& output) { return kResultNotHandled; }
 
+  // The picture that the last buffers describe lies within the target.
+  bool FitsInto(const VideoResource& target) const;
+
   // The picture may need another surface first, and a step from there to the render target.
   virtual bool NeedsIntermediateTarget(VideoDevice* device, VideoResource* target) { return false; }
   virtual u32 GetConversionMode() const { return 0; }  // 0 to 2
@@ -145,6 +148,7 @@ class KdxCodecDecoderBase : public RootObject {
   Result SetCodedSize(u32 width, u32 height);
   // The same for codecs whose sessions also take smaller pictures: only a larger one counts.
   Result ReserveCodedSize(u32 width, u32 height);
+  bool FitsSession(u32 width, u32 height) const;
 
   // For Resize: false when it only follows a bad picture. FinishResize ends it.
   bool NeedsNewBuffers() const { return sizeChanged_ || !recoveryPending_; }
@@ -161,6 +165,7 @@ class KdxCodecDecoderBase : public RootObject {
   DecodeMessage message_;
 
   u32 width_ = 0, height_ = 0;
+  u32 sizeUnit_ = 1;          // pixels in a unit of the message's sizes
   bool sizeChanged_ = false;  // the session's buffers are too small or too few
   bool usesAuxPlane_ = false;
   u32 submitFlag_ = 0;

@@ -71,8 +71,8 @@ Result KdxVc1Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 siz
     return kResultFailed;
   }
   const u32 width = picture.widthMinus1 + 1u, height = picture.heightMinus1 + 1u;
-  const u32 unit = GetVc1SizeUnit(picture);
-  const Result result = ReserveCodedSize(width * unit, height * unit);
+  sizeUnit_ = GetVc1SizeUnit(picture);
+  const Result result = ReserveCodedSize(width * sizeUnit_, height * sizeUnit_);
   if (result != kResultOk) return result;
 
   isAdvanced_ = IsAdvancedVc1(picture);

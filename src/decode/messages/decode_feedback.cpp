@@ -10,10 +10,10 @@ namespace roz {
 namespace {
 
 constexpr u32 kSmallBytes = 2048, kLargeBytes = 131072;
-constexpr u32 kFlatPipeCount = 184;
+constexpr u32 kFlatLogMode = 184;
 constexpr u32 kFirstRecord = 28, kHeaderBytes = 44;  // of the sectioned form
-constexpr u32 kTimeSection = 1, kPipeSection = 7;
-constexpr u32 kMostPipes = 4;
+constexpr u32 kTimeSection = 1, kLogSection = 7;
+constexpr u32 kMostLogModes = 4;
 
 struct FeedbackSection {
   u32 type = 0, offset = 0, bytes = 0, zero = 0;
@@ -117,17 +117,17 @@ Result FeedbackTemplate::Create(const DecodeFamilyTraits& traits) {
       offset += section.bytes;
     }
   }
-  if (traits.pipeCount != 0) SetPipeCount(std::min(traits.pipeCount, kMostPipes));
   return kResultOk;
 }
 
-void FeedbackTemplate::SetPipeCount(u32 count) {
+void FeedbackTemplate::SetLogMode(u32 mode) {
+  mode = std::min(mode, kMostLogModes);
   if (form_ != FeedbackForm::Sectioned) {
-    WriteWord(bytes_.get(), kFlatPipeCount, count);
+    WriteWord(bytes_.get(), kFlatLogMode, mode);
     return;
   }
-  const std::span<const u8> section = FindFeedbackSection(Get(), kPipeSection);
-  if (!section.empty()) WriteWord(bytes_.get(), u32(section.data() - bytes_.get()), count);
+  const std::span<const u8> section = FindFeedbackSection(Get(), kLogSection);
+  if (!section.empty()) WriteWord(bytes_.get(), u32(section.data() - bytes_.get()), mode);
 }
 
 }  // namespace roz

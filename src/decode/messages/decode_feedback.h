@@ -38,9 +38,9 @@ class FeedbackTemplate {
   FeedbackForm GetForm() const { return form_; }
   std::span<const u8> Get() const { return {bytes_.get(), bytes_ != nullptr ? byteCount_ : 0}; }
 
- private:
-  void SetPipeCount(u32 count);
+  void SetLogMode(u32 mode);  // what the block notes besides; 0: nothing
 
+ private:
   FeedbackForm form_ = FeedbackForm::Small;
   std::unique_ptr<u8[]> bytes_;
   u32 byteCount_ = 0;

@@ -141,10 +141,11 @@ void KdxSubmissionBase::CommitCommands(VideoDevice* device, CommandWriter* write
 
   ResourceAccess* const access = bitstream != nullptr ? device->resourceAccess.get() : nullptr;
   const ResourceAccessEntry read = {.resource = bitstream, .read = true};
-  if (access != nullptr) access->BeginAccess(device, engine.kind, &read, 1);
+  const bool hasAccess =
+      access != nullptr && access->BeginAccess(device, engine.kind, &read, 1) == kResultOk;
   writer->Flush();
   writer->FinishFrame(device);
-  if (access != nullptr) access->EndAccess(device, engine.kind, &read, 1);
+  if (hasAccess) access->EndAccess(device, engine.kind, &read, 1);
 
   for (VideoResource* target : targets) {
     if (target == nullptr) continue;

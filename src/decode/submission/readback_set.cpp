@@ -16,7 +16,7 @@ struct LiveSets {
 };
 
 LiveSets& GetLiveSets() {
-  static LiveSets live;
+  static LiveSets& live = *new LiveSets;
   return live;
 }
 

@@ -15,30 +15,37 @@ namespace roz {
 class CompletionWorker {
  public:
   using Wait = std::function<bool(u32 value)>;  // false: nobody can tell, forget this one
+  using IsDone = std::function<bool(u64 tag)>;  // without waiting
   using Notify = std::function<void(u64 tag)>;  // must not destroy or stop the worker
 
   CompletionWorker() = default;
   ~CompletionWorker() { Stop(); }
 
-  Result Start(Wait wait, Notify notify);
+  Result Start(Wait wait, Notify notify, IsDone isDone = {});
   bool IsRunning() const { return thread_.IsRunning(); }
   void Stop();  // drops what still waits
 
   // `value` is for the wait, `tag` for the owner. Does nothing when the worker does not run.
   Result Push(u32 value, u64 tag);
+  // The same where the host has nothing to wait for: the worker asks again and again.
+  Result PushUnsignalled(u64 tag);
   u64 GetLastCompleted() const;  // tag; 0: none yet
 
  private:
   struct Entry {
     u32 value = 0;
     u64 tag = 0;
+    bool isSignalled = true;
   };
 
+  Result Add(const Entry& entry);
   void Run();
+  bool WaitFor(const Entry& entry);  // false: nobody needs to hear of it
   bool Take(Entry* entry);
   bool Grow();
 
   Wait wait_;
+  IsDone isDone_;
   Notify notify_;
   OsThread thread_;
   OsEvent wake_{false};  // there may be entries

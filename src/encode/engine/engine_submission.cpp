@@ -5,6 +5,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "encode/engine/resource_use.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -39,6 +40,11 @@ bool EngineSubmission::WriteAddress(const SurfaceBase& plane, u32* low, u32* hig
 }
 
 bool EngineSubmission::UseResource(VideoResource* resource, bool read) {
+  for (ResourceAccessEntry& used : std::span(resources_, resourceCount_)) {
+    if (used.resource != resource) continue;
+    used.read = used.read && read;
+    return true;
+  }
   if (resourceCount_ == kMaxResources) return false;
   resources_[resourceCount_++] = {.resource = resource, .arraySlice = 1, .read = read};
   return true;
@@ -59,10 +65,9 @@ Result EngineSubmission::Submit(VideoDevice* device, CommandWriter& writer) {
   }
   writer.WriteWords(device, words_, size_);
 
-  BeginUse(device, context);
+  const ResourceUse use(device, context, {resources_, resourceCount_});
   writer.Flush();
   writer.FinishFrame(device);
-  EndUse(device, context);
   return kResultOk;
 }
 
@@ -77,41 +82,11 @@ Result EngineSubmission::SubmitTask(VideoDevice* device, CommandWriter& writer,
       ROZ_LOG(kLogEncodePath);
       return kResultFailed;
     }
+    if (address.use != BufferUse::Own) {
+      UseResource(address.resource, address.use == BufferUse::Read);
+    }
   }
-  if (task.input != nullptr) UseResource(task.input, true);
   return Submit(device, writer);
-}
-
-void EngineSubmission::BeginUse(VideoDevice* device, DeviceContext& context) {
-  for (u32 i = 0; i < resourceCount_; ++i) {
-    VideoResource* const resource = resources_[i].resource;
-    if (resources_[i].read) {
-      context.WaitFirstFence(resource);
-    } else {
-      context.WaitSecondFence(resource);
-    }
-  }
-  if (device->resourceAccess == nullptr || resourceCount_ == 0) return;
-  if (device->resourceAccess->BeginAccess(device, context.kind, resources_, resourceCount_) !=
-      kResultOk) {
-    ROZ_LOG(kLogEncodePath);
-  }
-}
-
-void EngineSubmission::EndUse(VideoDevice* device, DeviceContext& context) {
-  if (device->resourceAccess != nullptr && resourceCount_ != 0 &&
-      device->resourceAccess->EndAccess(device, context.kind, resources_, resourceCount_) !=
-          kResultOk) {
-    ROZ_LOG(kLogEncodePath);
-  }
-  for (u32 i = 0; i < resourceCount_; ++i) {
-    VideoResource* const resource = resources_[i].resource;
-    if (resources_[i].read) {
-      context.SignalSecondFence(resource);
-    } else {
-      context.SignalFirstFence(resource);
-    }
-  }
 }
 
 }  // namespace roz

@@ -13,17 +13,21 @@ struct EnginePatchTypes {
   u32 low = 174, high = 175;
 };
 
+// Whose buffer an engine uses: the encoder's alone, or one that others have to wait for.
+enum class BufferUse : u32 { Own, Read, Written };
+
 // A GPU address that a task names.
 struct EngineAddress {
   const SurfaceBase* plane = nullptr;
   u32 lowByte = 0, highByte = 0;  // where its two words lie among its words
+  VideoResource* resource = nullptr;
+  BufferUse use = BufferUse::Own;
 };
 
 // Work that is ready to go.
 struct EngineTask {
   std::span<const u32> words;
   std::span<const EngineAddress> addresses;
-  VideoResource* input = nullptr;  // the picture, if there is one
 };
 
 // Work for an encoder engine: words as its firmware reads them, the GPU addresses among them and
@@ -61,9 +65,6 @@ class EngineSubmission {
     const AllocationHandles* allocation;
     u32 lowWord, highWord;  // places
   };
-
-  void BeginUse(VideoDevice* device, DeviceContext& context);
-  void EndUse(VideoDevice* device, DeviceContext& context);
 
   const u32 capacity_;
   const EnginePatchTypes types_;

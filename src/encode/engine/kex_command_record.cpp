@@ -64,16 +64,16 @@ Result KexCommandRecord::Register(VideoDevice* device) {
   const KexEncodeOptions* const options = device->kexEncodeOptions.get();
   if (options == nullptr) return kResultFailed;
   if (options->disableTaskSubmission) return kResultOk;
+  CommandWriter* const writer = device->GetAuxObject(kEngine);
+  if (writer == nullptr || !writer->context->HasOwnContext()) return kResultFailed;
 
   SharedPageRegistry* const registry = GetRegistry(device);
   if (registry == nullptr || registry->Register(device, kLoadLevel, kEngine, &pageIndex_, &pageId_,
                                                 &pageReference_) != kResultOk) {
     return kResultFailed;
   }
-  writer_ = device->GetAuxObject(kEngine);
-  if (writer_ != nullptr) return kResultOk;
-  registry->Unregister(device, pageIndex_);
-  return kResultFailed;
+  writer_ = writer;
+  return kResultOk;
 }
 
 void KexCommandRecord::Unregister(VideoDevice* device) {

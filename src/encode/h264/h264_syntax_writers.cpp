@@ -159,9 +159,8 @@ void PutDeblocking(RbspBitWriter& bits, const H264SliceHeaderParams& params) {
 }  // namespace
 
 u32 ComputeLog2MaxPocLsbMinus4(u32 bPictureCount) {
-  if (bPictureCount == 0) return 1;
-  if (bPictureCount <= 4) return 0;
-  return u32(std::bit_width(u64(bPictureCount) * 4 + 7)) - 4;
+  constexpr u32 kLeastBits = 5;  // the lowest of four layers alone counts in steps of 16
+  return std::max(u32(std::bit_width(u64(bPictureCount) * 4 + 7)), kLeastBits) - 4;
 }
 
 u32 WriteH264Sps(const H264SequenceBlock& sequence, ByteSink& sink) {
@@ -185,12 +184,14 @@ u32 WriteH264Sps(const H264SequenceBlock& sequence, ByteSink& sink) {
   bits.PutUe(sequence.referenceFrameCount);
   bits.PutBits(sequence.temporalLayerCount > 1, 1);  // gaps_in_frame_num_value_allowed_flag
   bits.PutUe(sequence.codedWidth / 16 - 1);
-  bits.PutUe(sequence.codedHeight / 16 - 1);
+  const u32 fields = sequence.isProgressive ? 1 : 2;  // rows and vertical cropping are a field's
+  bits.PutUe(sequence.codedHeight / (16 * fields) - 1);
   bits.PutBits(sequence.isProgressive, 1);
   if (!sequence.isProgressive) bits.PutBits(0, 1);  // mb_adaptive_frame_field_flag
   bits.PutBits(1, 1);                               // direct_8x8_inference_flag
 
-  const u32 crop[] = {sequence.cropLeft, sequence.cropRight, sequence.cropTop, sequence.cropBottom};
+  const u32 crop[] = {sequence.cropLeft, sequence.cropRight, sequence.cropTop / fields,
+                      sequence.cropBottom / fields};
   const bool isCropped = std::ranges::any_of(crop, [](u32 offset) { return offset != 0; });
   bits.PutBits(isCropped, 1);
   if (isCropped) {

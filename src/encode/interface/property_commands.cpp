@@ -81,16 +81,14 @@ struct DeviceValueCommand : EncodeCommandBlock {
   u32* values;
 };
 
-u32 QueryDeviceValue(VideoDevice* device, u32* values, bool swaps) {
+u32 QueryDeviceValue(VideoDevice* device, u32* values) {
   if (values == nullptr) return kEncodeBadArgument;
   const XepEncodeOptions& options = *device->xepEncodeOptions;
   const bool hasThreeEngines = options.qmcFlag || options.qmc2Flag || options.qmc3Flag;
   const CommandWriter* const writer =
       device->GetAuxObject(hasThreeEngines ? kEngineXep0 : kEngineHevcEncode0);
-  u32 first = 0, second = 0;
-  if (writer != nullptr) writer->context->QueryEngineInfo(&first, &second);
-  values[0] = swaps ? second : first;
-  values[1] = swaps ? first : second;
+  values[0] = values[1] = 0;
+  if (writer != nullptr) writer->context->QueryEngineInfo(&values[0], &values[1]);
   return kEncodeOk;
 }
 
@@ -158,8 +156,7 @@ u32 PropertyEncodeFactory::RunWithoutSession(const Call& call) {
       return kEncodeOk;
     }
     case PropertyCommand::QueryDeviceValue:
-      return QueryDeviceValue(call.device, call.Get<DeviceValueCommand>().values,
-                              interface_.swapsDeviceValue);
+      return QueryDeviceValue(call.device, call.Get<DeviceValueCommand>().values);
     default: {
       PropertySessionHandle* const session = sessions_.Find(call.block.session);
       return session != nullptr ? RunOnSession(call, *session) : u32(kEncodeBadArgument);

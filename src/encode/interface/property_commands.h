@@ -98,7 +98,6 @@ struct PropertyInterface {
   std::span<const OutputProperty> outputs;
   std::span<const u8> instances;  // of the encoder, by the application's code; none: it has one
   bool givesPictureIds = true;
-  bool swapsDeviceValue = false;
   std::unique_ptr<PropertySessionHandle> (*create)() = nullptr;  // null: out of memory
 };
 

@@ -47,7 +47,6 @@ const PropertyInterface kInterface = {.version = {.minor = 0, .major = 17},
                                       .idCount = 133,
                                       .outputs = kOutputs,
                                       .instances = kInstances,
-                                      .swapsDeviceValue = true,
                                       .create = []() -> std::unique_ptr<PropertySessionHandle> {
                                         return Make<XepH264SessionHandle>();
                                       }};

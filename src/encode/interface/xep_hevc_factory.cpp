@@ -89,13 +89,18 @@ u32 XepHevcSessionHandle::WriteHeader(PropertyCommand which, ByteSink& sink) {
                          : WriteHevcSps(sequence, structure, sink);
 }
 
-// HDR metadata: a mode, then the values as the interface has them.
+// HDR metadata: a mode, then the values as the interface has them. A mode that there isn't switches
+// them off.
 EncodeStatus XepHevcSessionHandle::SetSideBlock(u32 kind, const void* data, u32 mode) {
-  if (kind > 1 || mode > 1) return kEncodeBadArgument;
-  if (data == nullptr) return kEncodeOk;
+  if (kind > 1) return kEncodeBadArgument;
   constexpr u32 kWordCounts[] = {10, 2};
   HevcHdrMetadataBlock& metadata = session_.hdrMetadata;
   u32* const part = kind == 0 ? &metadata.masteringDisplayMode : &metadata.lightLevelMode;
+  if (mode > 1) {
+    *part = 0;
+    return kEncodeBadArgument;
+  }
+  if (data == nullptr) return kEncodeOk;
   *part = mode + 1;
   std::copy_n(static_cast<const u32*>(data), kWordCounts[kind], part + 1);
   return kEncodeOk;

@@ -72,6 +72,7 @@ class XepSessionHandle : public PropertySessionHandle {
   Result MakePictureSource(VideoDevice* device, const Stream& stream);
   void Link();
   Result Send(VideoDevice* device, EncodeStage& to, RequestKind kind, u32* id = nullptr);
+  void SetQueue(std::unique_ptr<EncodeSubmitQueue> queue);
   void Release(VideoDevice* device);
   u32 ComputeLoad();
 
@@ -80,6 +81,7 @@ class XepSessionHandle : public PropertySessionHandle {
   CompletionWorker worker_;                     // for the callback
   std::unique_ptr<EncodeStage> pictureSource_;  // before the headers: copies or tables, or nothing
   std::unique_ptr<EncodeSubmitQueue> queue_;
+  OsMutex queueMutex_;  // for the pointer, which the worker needs
 };
 
 }  // namespace roz

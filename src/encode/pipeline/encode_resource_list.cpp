@@ -4,6 +4,7 @@
 #include "core/log/trace_logger.h"
 #include "core/make.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 
 namespace roz {
 
@@ -35,7 +36,9 @@ EncodeResourceEntry* EncodeResourceList::GetOwn(VideoDevice* device) {
                                    .value = 256};
   const Result result =
       device->CreateResource(&entry->resource, own_.width, own_.height, ResourceFormat::NV12, desc);
-  return result == kResultOk ? entry.release() : nullptr;
+  if (result != kResultOk) return nullptr;
+  entry->resource->EnsureFencePair(device);  // several engines use it
+  return entry.release();
 }
 
 void EncodeResourceList::Put(VideoDevice* device, EncodeResourceEntry* entry) {

@@ -1,16 +1,12 @@
 #include "encode/pipeline/encode_resource_set.h"
 
-#include <iterator>
-
-#include "core/device/resource_access.h"
 #include "core/device/video_device.h"
 #include "core/float_rect.h"
-#include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
+#include "encode/engine/resource_use.h"
 #include "encode/pipeline/picture_request.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
-#include "gpu/commands/command_writer.h"
 
 namespace roz {
 
@@ -44,27 +40,10 @@ Result EncodeResourceSet::Process(VideoDevice* device, PictureRequest* request) 
 }
 
 Result EncodeResourceSet::CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
-  if (writer == nullptr || device->surfaceBlitter == nullptr) return kResultFailed;
-  DeviceContext& context = *writer->context;
-  ResourceAccess* const access = device->resourceAccess.get();
-  const ResourceAccessEntry used[] = {{.resource = from, .arraySlice = 1, .read = true},
-                                      {.resource = to, .arraySlice = 1}};
+  if (device->surfaceBlitter == nullptr) return kResultFailed;
   const FloatRect rect = FloatRect::FromSize(to->width, to->height);
-
-  if (from->protectedContent) context.SetProtectedMode(true);
-  context.WaitFirstFence(from);
-  context.WaitSecondFence(to);
-  if (access != nullptr) access->BeginAccess(device, context.kind, used, std::size(used));
-
-  const Result result = device->surfaceBlitter->BltWithFormats(device, to, from, &rect, &rect);
-  writer->FinishFrame(device);
-
-  if (access != nullptr) access->EndAccess(device, context.kind, used, std::size(used));
-  context.SignalFirstFence(to);
-  context.SignalSecondFence(from);
-  if (from->protectedContent) context.SetProtectedMode(false);
-  return result;
+  const EncoderCopy copy(device, to, from);
+  return device->surfaceBlitter->BltWithFormats(device, to, from, &rect, &rect);
 }
 
 Result EncodeResourceSet::WriteConfiguration(XepFirmwareInterface& packages) const {

@@ -3,13 +3,14 @@
 #include <memory>
 #include <vector>
 
+#include "core/os/os_mutex.h"
 #include "encode/pipeline/encode_stage.h"
+#include "encode/pipeline/picture_request.h"
 
 namespace roz {
 
 class CompletionWorker;
 class EncodeCommandSubmitter;
-struct XepFeedbackRecord;
 
 // The last stage: submits requests in their order, each as soon as the buffers that the firmware
 // writes have room for it, and hands out their output in the same order.
@@ -31,12 +32,19 @@ class EncodeSubmitQueue : public EncodeStage {
   // The next piece of output. kResultBusy: there is none yet.
   Result PollFeedback(VideoDevice* device, XepFeedbackRecord& record);
 
+  // Whether the firmware is done with a picture that the worker heard of. For any thread.
+  bool IsFinished(u32 taskId);
+
  private:
   using Requests = std::vector<PictureRequest*>;
 
   Result Dispatch(VideoDevice* device);
+  bool HasRoomFor(const PictureRequest& request);
   Result Submit(VideoDevice* device, const PictureRequest& request);
   void AnnounceCompletion(const PictureRequest& request);
+
+  PictureRequest::Output ReadOldest(VideoDevice* device, XepFeedbackRecord& record);
+  void RecycleOldest(VideoDevice* device);
 
   XepGenerationFactory& generation_;
   EncodeCommandSubmitter& submitter_;
@@ -44,6 +52,7 @@ class EncodeSubmitQueue : public EncodeStage {
   std::unique_ptr<XepFirmwareInterface> submission_;
 
   Requests pending_, inFlight_;  // oldest first
+  OsMutex mutex_;                // for inFlight_ and the output of its requests
 };
 
 }  // namespace roz

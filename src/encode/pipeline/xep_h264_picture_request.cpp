@@ -37,8 +37,8 @@ EncodeResourceEntry** XepH264PictureRequest::GetInputEntry() {
 }
 
 bool XepH264PictureRequest::DescribeData(XepFeedbackRecord& record) const {
-  if (kind == RequestKind::Picture) record.pictureKind = codingType != 0 ? 2 : isIdr ? 0 : 1;
-  return true;
+  record.pictureKind = codingType != 0 ? 2 : isIdr ? 0 : 1;
+  return kind == RequestKind::Picture;
 }
 
 void XepH264PictureRequest::DescribeReferences(XepFeedbackRecord& record) const {

@@ -238,9 +238,13 @@ void CommandWriter::Dispatch(VideoDevice* device, u32 x, u32 y, u32 z) {
 
 // Order and time
 
-void CommandWriter::SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coherency) {
+void CommandWriter::SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coherency,
+                                const AllocationHandles* orNull) {
   constexpr u32 kPollInterval = 10;
-  const PatchedAddress mark[] = {{.types = kPatchSync}};
+  const bool isLong = form_.generation >= k141;
+  const PatchedAddress both[] = {{orNull, base, kPatchSync, isLong ? 4u : 3u},
+                                 {.types = kPatchSync}};
+  const std::span patches = std::span(both).subspan(orNull != nullptr ? 0 : 1);
   coherency |= 0x80000000;
   switch (form_.generation) {
     case k120:
@@ -250,17 +254,17 @@ void CommandWriter::SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coh
     case k110:
       return WritePacket(
           device, {PacketHeader(kPacketSyncSurface, 5), coherency, size, base, kPollInterval},
-          mark);
+          patches);
     case k141:
       return WritePacket(
           device,
           {PacketHeader(kPacketAcquireMemory, 7), coherency, size, 0, base, 0, kPollInterval},
-          mark);
+          patches);
     case k143:
       return WritePacket(
           device,
           {PacketHeader(kPacketAcquireMemory, 8), coherency, size, 0, base, 0, kPollInterval, 0},
-          mark);
+          patches);
   }
 }
 

@@ -55,7 +55,9 @@ class CommandWriter : public ProcessingNode {
   void Dispatch(VideoDevice* device, u32 x, u32 y, u32 z);
 
   // Order and time.
-  void SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coherency);
+  // In blocks of 256 bytes. The base of an allocation's memory comes with its handles.
+  void SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coherency,
+                   const AllocationHandles* orNull = nullptr);
   void FlushCaches(VideoDevice* device);
   void WritePreambleState(VideoDevice* device);  // waits for the shaders before it
   void WriteEvent(VideoDevice* device, u32 event);

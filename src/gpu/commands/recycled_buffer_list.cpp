@@ -43,7 +43,9 @@ Result RecycledBufferList::Acquire(VideoDevice* device) {
 }
 
 Result RecycledBufferList::TakeBuffer(VideoDevice* device) {
-  if (!buffers_.empty() && buffers_.front()->Lock(device, kLockNoWait) == kResultOk) {
+  // Whatever uses a buffer of the list has been handed over: the current work may go on.
+  constexpr u32 kLockFlags = kLockNoWait | kLockNoFlush;
+  if (!buffers_.empty() && buffers_.front()->Lock(device, kLockFlags) == kResultOk) {
     std::rotate(buffers_.begin(), buffers_.begin() + 1, buffers_.end());
   } else {  // the GPU still reads the oldest one
     Result result = AddBuffer(device);

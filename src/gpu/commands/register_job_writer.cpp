@@ -80,9 +80,14 @@ void RegisterJobWriter::WriteTableLoad(VideoDevice* device, VideoResource* table
 }
 
 Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
-  if (device == nullptr || job.startTable == nullptr || job.output == nullptr ||
-      job.input == nullptr || job.secondOutput == nullptr ||
-      std::ranges::count(job.tables, nullptr) != 0) {
+  // Stacked fields have no one address.
+  const auto hasAddress = [](VideoResource* resource) {
+    return resource != nullptr && resource->GetPlaneSet(kFrame) != nullptr &&
+           resource->GetPlaneSet(kFrame)->GetPlane(0) != nullptr;
+  };
+  if (device == nullptr || !hasAddress(job.startTable) || !hasAddress(job.output) ||
+      !hasAddress(job.input) || !hasAddress(job.secondOutput) ||
+      !std::ranges::all_of(job.tables, hasAddress)) {
     ROZ_LOG(kLogEncodePath);
     return 0;
   }

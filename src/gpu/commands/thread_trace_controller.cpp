@@ -59,7 +59,7 @@ class ThreadTraceController::OpenBatch {
  public:
   explicit OpenBatch(VideoDevice* device) : writer_(GetWriter(device)) {
     ownsBatch_ = writer_ != nullptr && writer_->reserveWords == 0;
-    if (ownsBatch_) writer_->Initialize(200, false);
+    if (ownsBatch_) writer_->Initialize(kBatchWords, false);
   }
   ~OpenBatch() {
     if (ownsBatch_) writer_->Flush();
@@ -67,6 +67,8 @@ class ThreadTraceController::OpenBatch {
   OpenBatch(const OpenBatch&) = delete;
 
  private:
+  static constexpr u32 kBatchWords = 500;  // selecting all counters takes up to 360
+
   CommandWriter* const writer_;
   bool ownsBatch_;
 };

@@ -25,8 +25,10 @@ class EngineParams : public RootObject {
       minOutputsDisplay = 0, numFeedbackDisplay = 0, numTasksDisplay = 0;
   u32 engineValueA = 0, engineValueB = 0, refTilingFormat = 1;
   u32 blockMask = 0;      // modes that exist: 1 Full, 2 SVC, 4 Entropy, 8 Display
-  bool options[14] = {};  // in the order of the flags of KexEncodeOptions
-  bool classOverride = false, intraSecondField = false, rateOption = false;
+  bool options[14] = {};  // KexEncodeOptions has names for most of them; the last three:
+  bool UsesFirstEngineOnly() const { return options[11]; }
+  bool HasIntraSecondField() const { return options[12]; }  // of an IDR frame
+  bool KeepsPeakRate() const { return options[13]; }        // without a margin below it
 
   // A mask of several modes means the lowest of them, one of none the first.
   bool HasBlock(u32 mask) const { return (blockMask & mask) != 0; }

@@ -429,7 +429,8 @@ u32 GpuFamilyCaps::ChooseTiling(SettingId override, u32 tiled, u32 linear, u32 a
   if (value != 0) return value;
   const auto format = SurfaceFormat(settings_.GetValue(kSetting_KDXTileFormat));
   if (rule == TilingRule::UnlessLinearAsked) return format == SurfaceFormat::R8 ? linear : tiled;
-  if (rule == TilingRule::ByAdapter && format == SurfaceFormat::None) return adapterValue;
+  const bool followsAdapter = rule == TilingRule::ByAdapter && format == SurfaceFormat::None;
+  if (followsAdapter && adapterValue != 0) return adapterValue;
   return format == SurfaceFormat::TiledLuma ? tiled : linear;
 }
 

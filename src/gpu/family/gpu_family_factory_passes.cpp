@@ -104,7 +104,7 @@ std::unique_ptr<ExtensionOperationHandler> GpuFamilyFactory::CreateExtensionOper
 }
 
 std::unique_ptr<ComputePassCache> GpuFamilyFactory::CreateComputePassCache() {
-  return HasKernels(variant) ? Make<ComputePassCache>() : nullptr;
+  return Make<ComputePassCache>();
 }
 
 // --- Deinterlacing

@@ -232,7 +232,7 @@ struct LockAnswer11 {
 struct LockDescription11 {
   u32 size = sizeof(LockDescription11);
   Dx11Resource* resource = nullptr;
-  u32 word8 = 0, flags = 0, words16[3] = {};
+  u32 subResource = 0, flags = 0, words16[3] = {};
 };
 struct ResourceStateNotice11 {
   u32 size = sizeof(ResourceStateNotice11);

@@ -190,15 +190,16 @@ static_assert(sizeof(DecoderConversion11) == 32 && sizeof(DecoderRecommendation1
 
 // --- Views
 
+// Slices are those of a texture array. Stereo output goes into two of them.
 struct InputViewCreate11 {
   Dx11Resource* resource;
   HostObject11* enumerator;
-  u32 fourCc, dimension, mipSlice, arraySlice;
+  u32 fourCc, dimension, firstSlice, sliceCount;
 };
 struct OutputViewCreate11 {
   Dx11Resource* resource;
   HostObject11* enumerator;
-  u32 dimension, mipSlice, firstArraySlice, arraySize;
+  u32 dimension, firstSlice, sliceCount, reserved;
 };
 struct DecoderViewCreate11 {
   Dx11Resource* resource;

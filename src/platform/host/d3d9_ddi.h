@@ -20,8 +20,9 @@ struct HostAllocationBlock {
   u32 surfaceCount = 0;
   u32 heapCount = 0, heaps[4] = {};  // where it may lie, best first
   u32 tiling = 0, words48[4] = {};
-  u32 hostResource = 0;  // written by the host before it calls CreateResourceWrapper
-  u32 valueA = 0, word72 = 0, valueB = 0, valueC = 0, words84[16] = {};
+  u32 hostResource = 0;     // written by the host before it calls CreateResourceWrapper
+  u32 allocationBytes = 0;  // counts with flag 0x20
+  u32 word72 = 0, baseAlignment = 0, word80 = 0, words84[16] = {};
 };
 static_assert(sizeof(HostAllocationBlock) == 148);
 

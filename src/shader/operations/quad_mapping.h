@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 
 #include "core/float_rect.h"
 #include "core/video/color_conversion.h"
@@ -22,6 +23,12 @@ constexpr FloatRect MapWithHalfTexel(const FloatRect& rect) {
 // One element for each four by four of a picture.
 constexpr FloatRect QuarterGrid(u32 width, u32 height) {
   return FloatRect::FromSize((width + 3) / 4, (height + 3) / 4);
+}
+
+// Whether the rows of a rectangle begin and end with whole elements of four bytes.
+inline bool HasWholeWords(const SurfaceBase& surface, const FloatRect& rect) {
+  const FloatRect words = surface.ScaleRectToPlane(rect, SurfaceFormat::RGBA8);
+  return std::floor(words.left) == words.left && std::floor(words.right) == words.right;
 }
 
 // A part of a surface that keeps its size at a point of another one, both seen in elements of four

@@ -42,6 +42,7 @@ class DeinterlaceStage : public RootObject {
   void Denoise(Frame&, PassFieldTable*);
   Result PassOn(Frame&);
   Result MeasureMotion(Frame&, VideoResource* picture);
+  Result RunContrast(Frame&, VideoResource* picture, u32 modes);
   void DetectFrameCadence(Frame&, VideoResource* picture);
 
   std::unique_ptr<Deinterlacer> deinterlacers_[kModes];  // by mode; none for 0

@@ -34,13 +34,12 @@ f32 ToDifference(f32 strength, f32 knee) {
                              : knee + (strength - kKneeAt) / (1 - kKneeAt) * (kMost - knee);
 }
 
-// Whether the result may be written straight to the output.
+// Whether the result, a whole picture, may be written straight to the output.
 bool FitsOutput(const VideoResource& output, const VideoResource& from, const FloatRect& toRect,
                 const FloatRect& fromRect) {
   return output.format == from.format && output.width == from.width &&
-         output.height == from.height && toRect == fromRect && toRect.left >= 0 &&
-         toRect.top >= 0 && toRect.right <= f32(output.width) &&
-         toRect.bottom <= f32(output.height);
+         output.height == from.height && toRect == fromRect &&
+         toRect == FloatRect::FromSize(output.width, output.height);
 }
 
 }  // namespace
@@ -183,15 +182,19 @@ Result ShaderDenoiseFilter::DenoiseFrame(VideoDevice* device, FactoryObjectHolde
 
 // --- Both
 
-// For pictures as large as the view. One of another size means that all history is worthless.
+// For pictures as large as the view, and protected like it. With the first one that differs all
+// history is worthless.
 Result ShaderDenoiseFilter::EnsureHistory(VideoDevice* device, VideoResource** pictures, u32 count,
                                           const SurfacePlanes& view) {
   const u32 width = view.GetViewWidth(), height = view.GetViewHeight();
-  if (pictures[0] != nullptr) {
-    if (pictures[0]->width == width && pictures[0]->height == height) return kResultOk;
+  const bool isProtected = view.owner->protectedContent;
+  if (const VideoResource* const held = pictures[0]) {
+    if (held->width == width && held->height == height && held->protectedContent == isProtected) {
+      return kResultOk;
+    }
     ReleaseResources(device);
   }
-  const u32 flags = view.owner->protectedContent ? kCreateProtected : kCreateHeapGiven;
+  const u32 flags = isProtected ? kCreateProtected : kCreateHeapGiven;
   for (u32 i = 0; i < count; ++i) {
     const Result result = device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
                                                  {.heapType = 6, .flags = flags});

@@ -173,8 +173,9 @@ Result MixWithPrevious(const CheckedCall& c) {
   const u32 planes = c.GetPlane(0, 1) != nullptr ? 2 : 1;
   Result result = kResultOk;
   for (u32 plane = 0; plane < planes && result == kResultOk; ++plane) {
-    result = run(c.device, c.GetPlane(0, plane), c.GetPlane(1, plane), c.GetPlane(2, plane),
-                 c.GetFloat(0));
+    SurfaceBase *const first = c.GetPlane(1, plane), *const second = c.GetPlane(2, plane);
+    if (first == nullptr || second == nullptr) return kResultFailed;
+    result = run(c.device, c.GetPlane(0, plane), first, second, c.GetFloat(0));
   }
   return result;
 }

@@ -8,6 +8,7 @@
 #include "core/video/color_conversion.h"
 #include "core/video/gamut_matrix.h"
 #include "vp/compose/protocol.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 
@@ -27,6 +28,8 @@ struct PcomBltRequest {
   }
   u32 GetAlpha() const { return (entry.flags & kPcomHasAlpha) != 0 ? entry.alpha : 255; }
   bool HidesLayersBelow() const;
+  // In a picture that itself is turned in its surface.
+  PicturePlace GetPlace(u32 pictureRotation) const;
 };
 
 // What a layer has of its own in place of what suits its entry.

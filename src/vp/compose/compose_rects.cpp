@@ -1,7 +1,6 @@
 #include "vp/compose/compose_rects.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/resource/video_resource.h"
 
@@ -16,12 +15,6 @@ FloatRect ClampTo(const FloatRect& rect, const FloatRect& bounds) {
           ClampTo(rect.top, bounds.top, bounds.bottom),
           ClampTo(rect.right, bounds.left, bounds.right),
           ClampTo(rect.bottom, bounds.top, bounds.bottom)};
-}
-
-// In whole pixels, towards zero.
-i32 MapEdge(i32 edge, i32 toStart, i32 toEnd, i32 fromStart, i32 fromEnd) {
-  const f64 moved = (f64(edge) - toStart) * (f64(fromEnd) - fromStart) / (f64(toEnd) - toStart);
-  return TruncateTo<i32>(std::trunc(moved) + fromStart);
 }
 
 }  // namespace
@@ -67,20 +60,6 @@ FloatRect ClampRectToRotatedSurface(const FloatRect& rect, const VideoResource& 
 
 PcomRect ClampIntRectToRect(const PcomRect& rect, const FloatRect& bounds) {
   return TruncateRect(ClampTo(ToFloatRect(rect), bounds));
-}
-
-PcomRect CropSourceToClip(const PcomRect& source, const PcomRect& destination,
-                          const PcomRect& clipped) {
-  if (destination.left == destination.right || destination.top == destination.bottom) {
-    return source;
-  }
-  const auto mapX = [&](i32 edge) {
-    return MapEdge(edge, destination.left, destination.right, source.left, source.right);
-  };
-  const auto mapY = [&](i32 edge) {
-    return MapEdge(edge, destination.top, destination.bottom, source.top, source.bottom);
-  };
-  return {mapX(clipped.left), mapY(clipped.top), mapX(clipped.right), mapY(clipped.bottom)};
 }
 
 }  // namespace roz

@@ -21,8 +21,4 @@ FloatRect ClampRectToSurface(const FloatRect&, const VideoResource& surface);
 FloatRect ClampRectToRotatedSurface(const FloatRect&, const VideoResource& surface, u32 rotation);
 PcomRect ClampIntRectToRect(const PcomRect&, const FloatRect& bounds);
 
-// What is left of a source when only a part of its destination is drawn.
-PcomRect CropSourceToClip(const PcomRect& source, const PcomRect& destination,
-                          const PcomRect& clippedDestination);
-
 }  // namespace roz

@@ -17,7 +17,7 @@ class StepWriter {
   void AddStack(std::span<const RegionLayer>, u32 passId, bool isBase);
   void AddOverOutput(const RegionLayer&);
   void BeginRegion(const PcomRegion& region) {
-    to_ = RotateRect(region.rect, *target_.surface, target_.rotation);
+    to_ = RotateRect(region.rect, *target_.surface, target_.frame.rotation);
   }
 
   u32 FindPass(std::span<const RegionLayer>) const;
@@ -122,6 +122,15 @@ std::vector<ComposeStep> BuildRegionSteps(std::span<const PcomRegion> regions,
     for (const RegionLayer& layer : stack.subspan(2)) writer.AddOverOutput(layer);
   }
   return std::move(writer.steps);
+}
+
+ComposeStep MakeBlendedStep(const ComposeTarget& target) {
+  const FloatRect to =
+      RotateRect(ToFloatRect(target.frame.rect), *target.surface, target.frame.rotation);
+  return {.passId = FindPassId({ComposeStack::kRgb, 1}, target.kind),
+          .inputCount = 1,
+          .inputs = {{.layer = kBlendedLayer, .source = to}},
+          .to = to};
 }
 
 std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion> regions,

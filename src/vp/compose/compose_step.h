@@ -17,10 +17,11 @@ namespace roz {
 
 inline constexpr u32 kMaxStepInputs = 5;
 inline constexpr u32 kNoLayer = 0xFFFFFFFF;
-inline constexpr u32 kOutputLayer = 0xFFFFFFFE;  // the output itself, as the steps before left it
+inline constexpr u32 kOutputLayer = 0xFFFFFFFE;   // the output itself, as the steps before left it
+inline constexpr u32 kBlendedLayer = 0xFFFFFFFD;  // an RGB picture into which they have drawn
 
 struct ComposeInput {
-  u32 layer = kNoLayer;  // in the list of requests, or kOutputLayer
+  u32 layer = kNoLayer;  // in the list of requests, or one of those above
   FloatRect source;      // in pixels of its surface
   u32 rotation = 0;      // degrees, clockwise
   bool isBase = false;   // whatever its alpha, it replaces what was there
@@ -44,7 +45,7 @@ struct ComposeStep {
 struct ComposeTarget {
   const VideoResource* surface = nullptr;
   OutputKind kind = OutputKind::Rgb;
-  u32 rotation = 0;  // of the picture within the surface
+  LayerFrame frame;
 };
 
 // --- What is drawn, in each frame
@@ -90,6 +91,9 @@ class StepRenderer : public RootObject {
 // each further layer over the output.
 std::vector<ComposeStep> BuildRegionSteps(std::span<const PcomRegion>, const PcomBltRequestList&,
                                           const ComposeTarget&, const StepRenderer&);
+
+// The last step where all others have drawn into an RGB picture as large as the output.
+ComposeStep MakeBlendedStep(const ComposeTarget&);
 
 // For regions of BuildLayerRegions, which lie one over the other.
 std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion>, const PcomBltRequestList&,

@@ -36,6 +36,7 @@ class PcomComposer : public RootObject {
   u32 SetOutput(VideoDevice*, const PcomOutputRequest*, VideoResource* target);
   u32 SetStreams(VideoDevice*, const PcomStreamSet*, VideoResource* const* surfaces, u32 view);
   u32 Render(VideoDevice*, const PcomRenderRequest*);
+  void DropFrame();  // instead of the call above, when one of the frame's surfaces is gone
   u32 Present(VideoDevice*, PcomPresentAnswer*);
   u32 Flush(VideoDevice*);
 
@@ -51,17 +52,36 @@ class PcomComposer : public RootObject {
 
   void SetOutputFormat(u32 format) { outputFormat_ = ResourceFormat(format); }
   PcomBltRequestList& GetRequestList(u32 view) { return requests_[view & 1]; }
-  u32 ComposeFrame(VideoDevice*, VideoResource* output, const FloatRect& surfaceRect,
+  // Only what lies in `frame` is drawn, which is a part of the picture like the layers' places.
+  u32 ComposeFrame(VideoDevice*, VideoResource* output, const FloatRect& frame,
                    PcomBltRequestList*);
 
  private:
   // --- A frame
 
-  Result PlanFrame(VideoDevice*, const VideoResource& output, OutputKind, const FloatRect&,
+  // What is kept while the layout stays. Both eyes' pictures have their own.
+  struct Plan {
+    std::unique_ptr<StepRenderer> renderer;
+    FrameLayout layout;
+    bool isValid = false;  // the steps are those of the layout
+    std::vector<ComposeStep> steps;
+    bool isBlended = false;  // the last step brings what the others have drawn to the output
+
+    // Pixels of the main video and of the other layers, and where they are seen.
+    struct Areas {
+      f32 source = 0, destination = 0;
+    } mainAreas, otherAreas;
+    u32 mainLayer = kNoLayer;
+
+    void Measure(const std::vector<PcomRegion>&, const PcomBltRequestList&);
+  };
+
+  std::vector<ComposeStep> BuildSteps(const Plan&, const ComposeTarget&, const PcomBltRequestList&,
+                                      std::vector<PcomRegion>*) const;
+  Result PlanFrame(VideoDevice*, Plan*, const VideoResource& output, OutputKind, const FloatRect&,
                    const PcomBltRequestList&);
-  void MeasureRegions(const std::vector<PcomRegion>&, const PcomBltRequestList&);
-  void ReportFrame(VideoDevice*, const PcomBltRequestList&) const;
-  Result DrawSteps(VideoDevice*, VideoResource* output, const OutputFormat&,
+  void ReportFrame(VideoDevice*, const Plan&, const PcomBltRequestList&) const;
+  Result DrawSteps(VideoDevice*, const Plan&, VideoResource* output, const OutputFormat&,
                    const PcomBltRequestList&);
   StepContent ResolveStep(const ComposeStep&, VideoResource* output,
                           const PcomBltRequestList&) const;
@@ -100,20 +120,12 @@ class PcomComposer : public RootObject {
   u32 ProcessVideo(VideoDevice*, PcomBltRequest*, PcomStreamHistory*, WorkSurface* processed);
   u32 RenderViews(VideoDevice*);
   void NoteFrameRate(const PcomBltRequestList&);
-  Result ConvertStackedInputs(VideoDevice*, const PcomBltRequestList&);
+  Result ReplaceInputs(VideoDevice*, const PcomBltRequestList&);
 
   const ComposeVariant variant_;
-  const std::unique_ptr<StepRenderer> renderer_;
-
-  FrameLayout layout_, nextLayout_;
-  bool isPlanned_ = false;  // the steps are those of the layout
-  std::vector<ComposeStep> steps_;
-
-  // Pixels of the main video and of the other layers, and where they are seen.
-  struct Areas {
-    f32 source = 0, destination = 0;
-  } mainAreas_, otherAreas_;
-  u32 mainLayer_ = kNoLayer;
+  Plan plans_[2];  // by view
+  WorkSurface blended_;
+  FrameLayout nextLayout_;
 
   // Of one frame; kept so that the next one allocates nothing.
   std::vector<PcomStreamEntry> entries_;
@@ -173,7 +185,7 @@ class PcomComposer : public RootObject {
 
   Upload uploads_[2];
   WorkSurface reduced_, processed_[3], views_[2];
-  std::vector<std::unique_ptr<WorkSurface>> unstacked_;  // by layer
+  std::vector<std::unique_ptr<WorkSurface>> replaced_;  // by layer
   std::unique_ptr<ComposeViewsPass> viewsPass_;
   std::unique_ptr<AnaglyphPass> anaglyphPass_;
 };

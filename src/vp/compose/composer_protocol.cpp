@@ -94,9 +94,11 @@ bool ProbeFullHd(VideoDevice* device, CapManager* manager, u32 mode, StreamFeatu
   return true;
 }
 
-bool HasYuvOverlay(const VideoDevice& device) {
+// No kernel draws on it.
+bool HasYuvOverlay(const VideoDevice& device, ComposeVariant variant) {
   const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr && manager->QuerySupportedFeature(FeatureId::YuvOverlay) == 1;
+  return variant == ComposeVariant::Passes && manager != nullptr &&
+         manager->QuerySupportedFeature(FeatureId::YuvOverlay) == 1;
 }
 
 bool HasOverlay(const VideoDevice& device) {
@@ -121,7 +123,7 @@ u32 PcomComposer::GetCaps(VideoDevice* device, const PcomCapsQuery* query, PcomC
   PcomCapsBlock caps;
   caps.version = 0x30001;
   caps.flags = kPcomCapsAlways | (HasOverlay(*device) ? u32(kPcomCapsOverlay) : 0) |
-               (HasYuvOverlay(*device) ? u32(kPcomCapsYuvOverlay) : 0);
+               (HasYuvOverlay(*device, variant_) ? u32(kPcomCapsYuvOverlay) : 0);
   caps.reserved12 = 0xFFFFFFFF;
   caps.planeCount = 4;
   caps.mainFormats = caps.subFormats = ListFormats({FourCc("NV12"), FourCc("YUY2")});
@@ -204,7 +206,7 @@ u32 PcomComposer::OpenOutput(VideoDevice* device, u32 display, u32* freeSurfaces
 u32 PcomComposer::OpenOverlay(VideoDevice* device, u32 display) {
   constexpr u32 kLeastSurfaces = 3, kPlainMode = 1;
   OverlayController* const overlay = device->GetOverlayController();
-  const bool isYuv = HasYuvOverlay(*device) && stereoType_ != kStereoAnaglyph;
+  const bool isYuv = HasYuvOverlay(*device, variant_) && stereoType_ != kStereoAnaglyph;
   outputFormat_ = isYuv ? ResourceFormat::AYUV2101010 : ResourceFormat::XRGB8888;
   const OverlayRequest request = {
       .format = isYuv ? ResourceFormat::AYUV8888 : ResourceFormat::XRGB8888,
@@ -266,8 +268,10 @@ void PcomComposer::Close(VideoDevice* device) {
   if (hasHostFlag_) device->hostFlagSwitch->Switch(device, false, IsOverlay());
   hasHostFlag_ = false;
 
-  if (renderer_ != nullptr) renderer_->Release(device);
-  isPlanned_ = false;
+  for (Plan& plan : plans_) {
+    if (plan.renderer != nullptr) plan.renderer->Release(device);
+    plan.isValid = false;
+  }
   for (PcomBltRequestList& requests : requests_) requests.Clear();
   for (auto& history : histories_) {
     if (history != nullptr) history->Release(device);
@@ -278,9 +282,10 @@ void PcomComposer::Close(VideoDevice* device) {
     upload.bufferId = kNoBuffer;
   }
   reduced_.Release();
+  blended_.Release();
   for (WorkSurface& surface : processed_) surface.Release();
   for (WorkSurface& view : views_) view.Release();
-  unstacked_.clear();
+  replaced_.clear();
   viewsPass_.reset();
   anaglyphPass_.reset();
 
@@ -348,7 +353,8 @@ u32 PcomComposer::SetTarget(VideoDevice* device, const PcomOutputRequest& reques
     if (target->IsSemiPlanar()) {
       if (device->GetSettingValue(kSetting_PcomEnableNV12Target) != 1) return kPcomInvalidArgument;
       outputFormat_ = target->IsNv12Family() ? ResourceFormat::NV12 : target->format;
-    } else if (target->format == ResourceFormat::YV12) {
+    } else if (target->format == ResourceFormat::YV12 || target->format == ResourceFormat::YUY2 ||
+               target->format == ResourceFormat::UYVY) {
       return kPcomInvalidArgument;
     } else if (target->IsYuvFormat()) {
       outputFormat_ = ResourceFormat::AYUV2101010;
@@ -369,11 +375,13 @@ u32 PcomComposer::Render(VideoDevice* device, const PcomRenderRequest* request) 
   if (request == nullptr || request->size != sizeof *request) return kPcomInvalidArgument;
   if (state_ != State::HasOutput && state_ != State::HasStreams) return kPcomFailed;
   if (device->gpuProfiler != nullptr) device->gpuProfiler->BeginFrame(device);
+  hasFrameRateChanged_ = false;
   u32 result = kPcomOk;
-  if ((request->flags & kComposeNothing) == 0) {
+  const bool isComposed = (request->flags & kComposeNothing) == 0;
+  if (isComposed) {
     result = IsStereo() ? RenderViews(device) : VPBlt(device, 0, target_, surfaceRect_);
   }
-  if (result == kPcomOk && IsOverlay()) {
+  if (result == kPcomOk && IsOverlay() && isComposed) {
     const OverlayStatus status = device->GetOverlayController()->UpdateSurface(device, ring_.write);
     result = status == OverlayStatus::Done ? kPcomOk : kPcomFailed;
     if (result == kPcomOk) ring_.Push();
@@ -384,6 +392,12 @@ u32 PcomComposer::Render(VideoDevice* device, const PcomRenderRequest* request) 
   state_ = State::Rendered;
   device->GetAuxObject(kEngineMain)->FinishFrame(device);
   return kPcomOk;
+}
+
+void PcomComposer::DropFrame() {
+  for (PcomBltRequestList& requests : requests_) requests.Clear();
+  target_ = nullptr;
+  state_ = State::Rendered;
 }
 
 u32 PcomComposer::RenderViews(VideoDevice* device) {

@@ -5,6 +5,7 @@
 #include "core/forward.h"
 #include "core/resource/resource_format.h"
 #include "vp/compose/protocol.h"
+#include "vp/compose/region_planner.h"
 
 namespace roz {
 
@@ -28,7 +29,7 @@ struct LayerLayout {
 struct FrameLayout {
   ResourceFormat outputFormat = ResourceFormat::Invalid;
   PictureLayout output;
-  u32 rotation = 0;
+  LayerFrame frame;
   bool isByLayer = false;
   std::vector<LayerLayout> layers;
 

@@ -17,17 +17,11 @@ void SortEdges(std::vector<i32>* edges) {
   edges->erase(repeated.begin(), repeated.end());
 }
 
-f32 MapEdge(i32 edge, i32 toStart, i32 toEnd, i32 fromStart, i32 fromEnd) {
-  const f32 distance = f32(edge) - f32(toStart), length = f32(fromEnd) - f32(fromStart);
-  return distance * length / (f32(toEnd) - f32(toStart)) + f32(fromStart);
-}
-
-FloatRect MapToSource(const PcomRect& part, const PcomStreamEntry& entry) {
-  const PcomRect &to = entry.destination, &from = entry.source;
-  return {MapEdge(part.left, to.left, to.right, from.left, from.right),
-          MapEdge(part.top, to.top, to.bottom, from.top, from.bottom),
-          MapEdge(part.right, to.left, to.right, from.left, from.right),
-          MapEdge(part.bottom, to.top, to.bottom, from.top, from.bottom)};
+// Empty: nothing of the layer is seen.
+PcomRect GetVisiblePart(const PcomBltRequest& request, const LayerFrame& frame) {
+  const PcomRect &place = request.entry.destination, &window = frame.rect;
+  return {std::max(place.left, window.left), std::max(place.top, window.top),
+          std::min(place.right, window.right), std::min(place.bottom, window.bottom)};
 }
 
 bool Covers(const PcomRect& rect, const PcomRect& part) {
@@ -36,12 +30,13 @@ bool Covers(const PcomRect& rect, const PcomRect& part) {
 }
 
 // The visible layers of a part, from the top layer down to the first that hides the rest.
-std::vector<RegionLayer> FindLayers(const PcomBltRequestList& layers, const PcomRect& part) {
+std::vector<RegionLayer> FindLayers(const PcomBltRequestList& layers, const LayerFrame& frame,
+                                    const PcomRect& part) {
   std::vector<RegionLayer> found;
   for (u32 i = layers.GetCount(); i-- > 0;) {
     const PcomBltRequest& request = *layers.GetRequest(i);
     if (request.entry.destination.IsEmpty() || !Covers(request.entry.destination, part)) continue;
-    found.push_back({i, MapToSource(part, request.entry)});
+    found.push_back({i, request.GetPlace(frame.rotation).GetSource(ToFloatRect(part))});
     if (request.HidesLayersBelow()) break;
   }
   std::ranges::reverse(found);
@@ -50,12 +45,13 @@ std::vector<RegionLayer> FindLayers(const PcomBltRequestList& layers, const Pcom
 
 }  // namespace
 
-bool BuildRegions(const PcomBltRequestList& layers, std::vector<PcomRegion>* regions) {
+bool BuildRegions(const PcomBltRequestList& layers, const LayerFrame& frame,
+                  std::vector<PcomRegion>* regions) {
   regions->clear();
   std::vector<PcomRect> places;
   std::vector<i32> rows, columns;
   for (u32 i = 0; i < layers.GetCount(); ++i) {
-    const PcomRect& place = layers.GetRequest(i)->entry.destination;
+    const PcomRect place = GetVisiblePart(*layers.GetRequest(i), frame);
     if (place.IsEmpty()) continue;
     places.push_back(place);
     rows.insert(rows.end(), {place.top, place.bottom});
@@ -75,7 +71,7 @@ bool BuildRegions(const PcomBltRequestList& layers, std::vector<PcomRegion>* reg
 
     for (u32 column = 1; column < columns.size(); ++column) {
       const PcomRect part = {columns[column - 1], top, columns[column], bottom};
-      PcomRegion region = {ToFloatRect(part), FindLayers(layers, part)};
+      PcomRegion region = {ToFloatRect(part), FindLayers(layers, frame, part)};
       pieces += std::max<u32>(1, u32(region.layers.size()));
       if (pieces > kMaxPieces) return false;
       regions->push_back(std::move(region));
@@ -84,12 +80,15 @@ bool BuildRegions(const PcomBltRequestList& layers, std::vector<PcomRegion>* reg
   return true;
 }
 
-void BuildLayerRegions(const PcomBltRequestList& layers, std::vector<PcomRegion>* regions) {
+void BuildLayerRegions(const PcomBltRequestList& layers, const LayerFrame& frame,
+                       std::vector<PcomRegion>* regions) {
   regions->clear();
   for (u32 i = 0; i < layers.GetCount(); ++i) {
-    const PcomStreamEntry& entry = layers.GetRequest(i)->entry;
-    if (entry.destination.IsEmpty()) continue;
-    regions->push_back({ToFloatRect(entry.destination), {{i, ToFloatRect(entry.source)}}});
+    const PcomBltRequest& request = *layers.GetRequest(i);
+    const PcomRect part = GetVisiblePart(request, frame);
+    if (part.IsEmpty()) continue;
+    const FloatRect rect = ToFloatRect(part);
+    regions->push_back({rect, {{i, request.GetPlace(frame.rotation).GetSource(rect)}}});
   }
 }
 

@@ -25,7 +25,8 @@ bool IsVideo(const PcomStreamEntry& entry) {
 bool ClipEntry(PcomStreamEntry* entry, const PcomRect& window, const FloatRect& frame) {
   const PcomRect clipped = ClampIntRectToRect(window, frame);
   if (clipped.IsEmpty()) return false;
-  entry->source = CropSourceToClip(entry->source, entry->destination, clipped);
+  const PicturePlace place = {ToFloatRect(entry->source), ToFloatRect(entry->destination)};
+  entry->source = TruncateRect(place.GetSource(ToFloatRect(clipped)));
   entry->destination = clipped;
   return true;
 }

@@ -246,7 +246,8 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
   Result result = kResultOk;
   if (vertices_ == nullptr) result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeap);
   if (result == kResultOk) {
-    result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)});
+    result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)},
+                             kLockDiscard);
   }
   if (result != kResultOk) return result;
 
@@ -263,27 +264,6 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
        .toYuv = params.matrix != nullptr ? params.matrix : &own,
        .vertices = {vertices_, 4, sizeof(PcomVertex) / sizeof(u32)},
        .starts = {&kStart, 1}});
-}
-
-Result BicubicScaler::RunPcomRgbStage(VideoDevice* device, VideoResource* to, VideoResource* from,
-                                      u32 alpha, const PassVertexSource& vertices,
-                                      std::span<const u32> starts, const BlitParams& params) {
-  constexpr u32 kNv12ToRgbPass = 204;
-  if (to->format != ResourceFormat::XRGB8888 || from->format != ResourceFormat::NV12) {
-    return kResultFailed;
-  }
-  SurfacePlanes* const planes = from->GetPlaneSet(kFrame);
-  const MatrixForPicture matrix(device, from, params);
-  const ColorConversionMatrix& conversion = matrix;
-  return RunComposePass(device, {.passId = kNv12ToRgbPass,
-                                 .inputs = {{.plane = planes->GetPlane(0),
-                                             .chroma = planes->GetPlane(1),
-                                             .alpha = alpha,
-                                             .conversion = &conversion}},
-                                 .targets = {to->GetPlaneSet(kFrame)->GetPlane(0)},
-                                 .gamma = GetComposeGamma(device),
-                                 .vertices = vertices,
-                                 .starts = starts});
 }
 
 void BicubicScaler::ReleaseResources(VideoDevice* device) {

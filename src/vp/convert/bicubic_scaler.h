@@ -1,7 +1,5 @@
 #pragma once
 
-#include <span>
-
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -40,10 +38,6 @@ class BicubicScaler : public RootObject {
   virtual Result RunPcomStage(VideoDevice*, VideoResource* to, VideoResource* from,
                               const FloatRect& toRect, const FloatRect& fromRect,
                               const BlitParams&);  // RGB to NV12
-  // NV12 to RGB along the caller's vertices (PcomVertex). alpha: 0 to 255, of the whole picture.
-  virtual Result RunPcomRgbStage(VideoDevice*, VideoResource* to, VideoResource* from, u32 alpha,
-                                 const PassVertexSource&, std::span<const u32> starts,
-                                 const BlitParams&);
 
   // Whether a plane can become the other one: the same kind of samples, or the same memory seen as
   // elements of four bytes.

@@ -46,9 +46,8 @@ Result ComputeFormatConverter::ConvertUyvyToRgb(VideoDevice* device, SurfaceBase
                                                 VideoResource* from, const FloatRect& toRect,
                                                 const FloatRect& fromRect,
                                                 const ColorConversionMatrix& matrix, f32 gamma) {
-  const u32 flags = from->protectedContent ? kCreateProtected : kCreateHeapGiven;
   Result result =
-      reordered_.Ensure(device, from->width, from->height, ResourceFormat::YUY2, {.flags = flags});
+      reordered_.EnsureFor(device, *from, from->width, from->height, ResourceFormat::YUY2);
   if (result == kResultOk) {
     result =
         LaunchUyvyToYvyu(device, reordered_.GetPlane(), from->GetPlaneSet(kFrame)->GetPlane(0));

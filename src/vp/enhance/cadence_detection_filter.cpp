@@ -64,7 +64,9 @@ Result CadenceDetectionFilter::ProcessField(VideoDevice* device, const PassField
   }
   next_ ^= 1;  // now the one that the last field's kernel wrote
   VideoResource* const last = results_[next_].Get();
-  if (result != kResultOk || last->Lock(device, 0) != kResultOk) return kResultOk;
+  if (result != kResultOk || last->Lock(device, kLockNoFlush) != kResultOk) {
+    return kResultOk;  // its work went out with the last field
+  }
 
   u32 words[3];
   u8* const memory = results_[next_].GetPlane()->cpuAddress;

@@ -87,19 +87,23 @@ Result DenoiseStrengthEstimator::Process(VideoDevice* device, SurfaceBase* nextP
 }
 
 Result DenoiseStrengthEstimator::Prepare(VideoDevice* device, const SurfaceBase& picture) {
-  if (pictures_[0].Get() != nullptr && width_ == picture.width && height_ == picture.height) {
+  const VideoResource* const owner = picture.GetResource();
+  const bool isProtected = owner != nullptr && owner->protectedContent;
+  const VideoResource* const last = pictures_[0].Get();
+  if (last != nullptr && width_ == picture.width && height_ == picture.height &&
+      last->protectedContent == isProtected) {
     return kResultOk;
   }
   ReleaseResources(device);
   width_ = picture.width;
   height_ = picture.height;
-  Result result = CreateResources(device);
+  Result result = CreateResources(device, isProtected);
   if (result == kResultOk) result = SetConstants(device);
   if (result != kResultOk) ReleaseResources(device);
   return result;
 }
 
-Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device) {
+Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isProtected) {
   Result result = kResultOk;
   for (WorkSurface& surface : results_) {
     if (result == kResultOk) {
@@ -117,7 +121,8 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device) {
                    {rows_, 8 * height_, 1}};
   for (const auto& row : kSurfaces) {
     if (result == kResultOk) {
-      result = row.surface.Ensure(device, row.width, row.height, ResourceFormat::X8);
+      result = row.surface.Ensure(device, row.width, row.height, ResourceFormat::X8,
+                                  {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
     }
   }
   return result;

@@ -25,7 +25,7 @@ class DenoiseStrengthEstimator : public RootObject {
 
  private:
   Result Prepare(VideoDevice*, const SurfaceBase& picture);
-  Result CreateResources(VideoDevice*);
+  Result CreateResources(VideoDevice*, bool isProtected);
   Result SetConstants(VideoDevice*);
   Result Analyze(VideoDevice*);
   Result ReadResult(VideoDevice*);

@@ -58,8 +58,8 @@ void DetailEnhanceV2::ReleaseResources(VideoDevice*) {
 
 Result DetailEnhanceV2::Prepare(VideoDevice* device, const VideoResource& from) {
   for (WorkSurface* const surface : {&map_, &maximum_, &minimum_}) {
-    const Result result =
-        surface->Ensure(device, from.width, from.height, ResourceFormat::X8, {.heapType = 5});
+    const Result result = surface->EnsureFor(device, from, from.width, from.height,
+                                             ResourceFormat::X8, {.heapType = 5});
     if (result != kResultOk) return result;
   }
   const f32 sigma = Tune(*device, ROZ_TWEAK("DetailSigma"), 0.35f);

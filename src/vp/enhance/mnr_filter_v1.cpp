@@ -58,7 +58,10 @@ void MnrFilterV1::ReleaseResources(VideoDevice*) {
 
 Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
   const u32 across = (to.width + 3) / 4, down = (to.height + 3) / 4;
-  if (isReady_ && across == blocksAcross_ && down == blocksDown_) return kResultOk;
+  if (isReady_ && across == blocksAcross_ && down == blocksDown_ &&
+      blocks_.Get()->protectedContent == to.protectedContent) {
+    return kResultOk;
+  }
   ReleaseResources(device);
   blocksAcross_ = across;
   blocksDown_ = down;
@@ -66,7 +69,7 @@ Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
   Result result = kResultOk;
   const auto make = [&](WorkSurface* surface, u32 width, u32 height, ResourceFormat format) {
     if (result == kResultOk) {
-      result = surface->Ensure(device, width, height, format, {.heapType = 5});
+      result = surface->EnsureFor(device, to, width, height, format, {.heapType = 5});
     }
   };
   for (WorkSurface* const map : {&found_[0], &found_[1], &state_, &blurred_[0], &blurred_[1]}) {

@@ -61,12 +61,18 @@ HdrMetadataRecord DescribeStream(VideoDevice* device, const VideoResource& from,
 
 HdrMetadataRecord DescribeDisplay(VideoDevice* device, const VideoResource& to,
                                   const HdrMetadataRecord* givenOrNull) {
+  constexpr f32 kLeastLuminance = 0.01f;
   const i32 chosen = i32(device->GetSettingValue(kSetting_DisplayColorimetryType));
   HdrMetadataRecord record;
   if (chosen >= 0) {
     record = kDisplays[std::min(chosen, i32(kAdobeRgb))];
   } else {
-    record = givenOrNull != nullptr ? *givenOrNull : kDisplays[GetUsualDisplay(to.format)];
+    const HdrMetadataRecord& usual = kDisplays[GetUsualDisplay(to.format)];
+    record = givenOrNull != nullptr ? *givenOrNull : usual;
+    if (!(record.maxLuminance >= kLeastLuminance)) {  // zeros stand for unknown displays
+      record.maxLuminance = usual.maxLuminance;
+      record.minLuminance = usual.minLuminance;
+    }
   }
   Override(*device, kSetting_DisplayMaxLuminance, 1, &record.maxLuminance);
   Override(*device, kSetting_DisplayMinLuminance, 10000, &record.minLuminance);

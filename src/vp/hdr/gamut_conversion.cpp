@@ -17,14 +17,16 @@ constexpr f32 kXyzToBt709[9] = {3.2409663f, -1.5373789f, -0.4986117f, -0.9692420
 constexpr f32 kXyzToBt2020[9] = {1.7166513f, -0.3556710f, -0.2533662f, -0.6666840f, 1.6164814f,
                                  0.0157681f, 0.0176400f,  -0.0427711f, 0.9421032f};
 
-// Applications send blocks of zeros for displays they don't know.
+// Applications send blocks of zeros for displays they don't know. Measured primaries may lie
+// slightly outside of all colours: nothing of those that exist is negative.
 bool GetRgbToXyz(f32 out[9], const HdrMetadataRecord& display) {
-  constexpr f32 kRounding = 1e-3f;  // colours that exist have nothing negative
   f32 places[8];
   std::copy_n(display.primaries, 6, places);
   std::copy_n(display.whitePoint, 2, places + 6);
-  return display.whitePoint[1] > 0 && PrimariesToXyz(out, places) &&
-         std::all_of(out, out + 9, [](f32 m) { return std::isfinite(m) && m > -kRounding; });
+  if (!(display.whitePoint[1] > 0) || !PrimariesToXyz(out, places)) return false;
+  std::transform(out, out + 9, out, [](f32 m) { return std::max(m, 0.0f); });
+  return BalanceToWhite(out, display.whitePoint) &&
+         std::all_of(out, out + 9, [](f32 m) { return std::isfinite(m); });
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ class HdrScaler {
  private:
   enum class Road : u32 { None, FromP010, FromRgb };
 
+  Result ReduceToYuv(VideoDevice*, const HdrPicture&);
   Result Prepare(VideoDevice*, Road, const HdrPicture&, const ColorConversionMatrix&, GamutTarget);
   Result CreateTables(VideoDevice*);
   Result UpdateToneCurve(VideoDevice*, Road, const HdrPicture&);
@@ -43,6 +44,7 @@ class HdrScaler {
   HdrThreads threads_;
   bool isReady_ = false;  // the coefficients and the matrix to RGB are those of the request
 
+  WorkSurface reduced_;
   WorkSurface coefficients_, chromaWeights_, tables_[7];
   bool hasTables_ = false;
   ToneRange toneRange_;

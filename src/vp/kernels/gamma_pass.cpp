@@ -74,6 +74,7 @@ Result GammaPass::Apply(VideoDevice* device, VideoResource* from, f32 gamma,
                         const StreamDesc& stream, VideoResource* to) {
   const SampleDesc* const sample = stream.GetStream(stream.mainIndex);
   if (sample == nullptr || sample->surface == nullptr) return kResultFailed;
+  // What users adjust comes later, when the picture is composed.
   const ColorSpace colors = CompleteColors(sample->format.color, *sample->surface);
   const ColorConversionMatrix forward(device, FindColorMatrix(colors, kUsualRgb), nullptr, false,
                                       false);

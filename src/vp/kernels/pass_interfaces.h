@@ -2,6 +2,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/resource/resource_format.h"
 #include "core/root_object.h"
 
 // Steps of picture processing that a family does either with compute kernels or with shaders; the
@@ -25,8 +26,13 @@ class YuvConverter : public RootObject {
                          const FloatRect& toRect, const FloatRect& fromRect) = 0;
 };
 
-// A subtitle or the like onto a video picture, by the alpha of its pixels. Only the shaders scale
-// it: kernels keep its size, and put it at the corner.
+// Video onto which substreams can be blended. Nothing else is offered to the host; should one come
+// nevertheless, the video goes on without it.
+inline bool CanBlendSubstream(ResourceFormat video) {
+  return video == ResourceFormat::NV12 || video == ResourceFormat::YUY2;
+}
+
+// A subtitle or the like onto a video picture, by the alpha of its pixels.
 class SubstreamBlendPass : public RootObject {
  public:
   virtual Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
@@ -54,7 +60,7 @@ struct SubstreamBlendRects {
 };
 
 // Video, a substream on it and a background around it, converted to RGB in the same step. The
-// background has Y in bits 16 to 23, V in 8 to 15 and U in 0 to 7.
+// background has Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.
 class SubstreamBlendCscPass : public RootObject {
  public:
   virtual Result Blend(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video,

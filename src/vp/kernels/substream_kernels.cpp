@@ -1,12 +1,16 @@
 #include "vp/kernels/substream_kernels.h"
 
+#include <algorithm>
+
 #include "core/device/video_device.h"
 #include "core/video/color_conversion.h"
+#include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/gamma_settings.h"
 #include "vp/kernels/kernel_geometry.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 namespace {
@@ -20,6 +24,7 @@ enum KernelId : u32 {
 
 // A GPU without the kernel has nothing to do here. The others begin at once.
 Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height) {
+  if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
   if (!RunOver(launch, width, height)) return kResultFailed;
   if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
@@ -38,8 +43,25 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
                                     VideoResource* substream, const FloatRect& fromRect,
                                     const FloatRect& toRect) {
   if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
-  const TruncatedRect from(fromRect);
-  const TruncatedSize size(fromRect);
+  if (!CanBlendSubstream(video->format)) return kResultOk;
+  TruncatedRect from(fromRect);
+  TruncatedSize size(fromRect);
+  const TruncatedSize toSize(toRect);
+  if (toSize.width <= 0 || toSize.height <= 0) return kResultOk;
+  if (size.width != toSize.width || size.height != toSize.height) {
+    const FloatRect whole = FloatRect::FromSize(u32(toSize.width), u32(toSize.height));
+    Result result = scaled_.EnsureFor(device, *substream, u32(toSize.width), u32(toSize.height),
+                                      substream->format);
+    if (result == kResultOk) {
+      result = device->surfaceBlitter->ConvertSurfaceRect(
+          device, scaled_.GetPlane(), substream->GetPlaneSet(kFrame)->GetPlane(0), &whole,
+          &fromRect);
+    }
+    if (result != kResultOk) return result;
+    substream = scaled_.Get();
+    from = {};
+    size = toSize;
+  }
   const FloatPoint to = {toRect.left, toRect.top};
   const auto addPictures = [&](KernelLauncher& launch, u32 plane, KnvImageFormat format) {
     launch.Image(video, plane, format);
@@ -53,7 +75,6 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
               from.top);
     return Start(device, packed, size.width >> 1, size.height);
   }
-  if (video->format != ResourceFormat::NV12) return kResultOk;
 
   KernelLauncher luma(device, kBlendLuma);
   addPictures(luma, 0, kOneInteger);
@@ -90,7 +111,8 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
                                       &rects.substreamFrom, &rects.substreamTo}) {
     if (!HasExtent(*rect)) return kResultFailed;
   }
-  if (chroma == nullptr) return kResultFailed;
+  // Images show whole frames: of one field the kernel would read both.
+  if (chroma == nullptr || video->kind != kFrame) return kResultFailed;
   const FloatRect videoPart = rects.GetVideoPart(), substreamPart = rects.GetSubstreamPart();
   const auto getChannel = [background](u32 shift) {
     return f32(background >> shift & 0xFF) / 255.0f;
@@ -99,6 +121,13 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
   const SurfaceBase& overlay = *substream->GetPlane(0);
   const TruncatedRect target(rects.target);
   const TruncatedSize size(rects.target);
+  // The kernel counts from the corner of the target, and knows no place left of it or above.
+  const auto getPlaceOnTarget = [&](const FloatRect& rect) {
+    const FloatRect seen = Intersect(rect, rects.target);
+    return FloatRect{seen.left - rects.target.left, seen.top - rects.target.top,
+                     std::max(seen.left, seen.right) - rects.target.left,
+                     std::max(seen.top, seen.bottom) - rects.target.top};
+  };
   f32 rows[12];
   matrix.GetWithScaledOffsets(rows);
 
@@ -110,10 +139,10 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
   AddValues(launch, gamma);
   for (const f32 coefficient : rows) AddValues(launch, coefficient);
   AddPlaceAndSize(launch, videoPart);
-  AddPlaceAndSize(launch, rects.videoTo);
+  AddPlaceAndSize(launch, getPlaceOnTarget(rects.videoTo));
   AddPlaceAndSize(launch, substreamPart);
-  AddPlaceAndSize(launch, rects.substreamTo);
-  AddValues(launch, target.left, target.top, getChannel(16), getChannel(0), getChannel(8),
+  AddPlaceAndSize(launch, getPlaceOnTarget(rects.substreamTo));
+  AddValues(launch, target.left, target.top, getChannel(16), getChannel(8), getChannel(0),
             overlay.GetWidthInFormat(SurfaceFormat::RGBA8), overlay.height,
             luma.GetWidthInFormat(SurfaceFormat::R8), luma.height,
             chroma->GetWidthInFormat(SurfaceFormat::RG8), chroma->height, size.width, size.height);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vp/enhance/common/work_surface.h"
 #include "vp/kernels/pass_interfaces.h"
 
 namespace roz {
@@ -9,6 +10,9 @@ class SubstreamBlendOclPass : public SubstreamBlendPass {
  public:
   Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
                const FloatRect& fromRect, const FloatRect& toRect) override;
+
+ private:
+  WorkSurface scaled_;  // the kernels put each pixel onto one of the video
 };
 
 class SubstreamBlendCscOclPass : public SubstreamBlendCscPass {

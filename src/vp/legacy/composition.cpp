@@ -14,6 +14,7 @@
 #include "vp/kernels/pass_interfaces.h"
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/stage_resources.h"
+#include "vp/picture_place.h"
 #include "vp/scale/scaling_operation.h"
 #include "vp/video_processor_caps.h"
 
@@ -212,15 +213,16 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
 Result K100VideoProcess::ComposeSubstreams(Frame& frame, VideoResource* to) {
   VideoDevice* const device = frame.device;
   const FloatRect whole = FloatRect::FromSize(to->width, to->height);
+  const FloatRect& window = IsEmpty(frame.request.targetRect) ? whole : frame.request.targetRect;
   const bool isTiled = to->format == ResourceFormat::NV12Tiled;
   VideoResource* const work = isTiled ? GetComposeSurface(frame) : to;
   if (work == nullptr) return kResultFailed;
   Result result = isTiled ? frame.Blt(work, to, whole, whole) : kResultOk;
   for (u32 i = 0; i < frame.request.subStreamCount && result == kResultOk; ++i) {
     const SampleDesc& substream = *frame.request.subStreams[i];
-    if (substream.surface == nullptr) continue;
-    result = substreamBlend_->Blend(device, work, substream.surface, substream.source,
-                                    substream.destination);
+    PicturePlace place = {substream.source, substream.destination};
+    if (substream.surface == nullptr || !place.ClipTo(window)) continue;
+    result = substreamBlend_->Blend(device, work, substream.surface, place.from, place.to);
   }
   return result == kResultOk && isTiled ? frame.Blt(to, work, whole, whole) : result;
 }
@@ -292,9 +294,10 @@ bool K100VideoProcess::ComposeSubstreamScaled(Frame& frame, const Picture& pictu
   constexpr u32 kHostTarget = 21;
   const ResourceCreateDesc desc{.flags = isYuv ? u32(kCreateHeapGiven) : kHostTarget};
   WorkSurface& surface = surfaces_[kScaledComposition];
-  if (surface.Ensure(device, getSize(width, frame.target->width, to.right - to.left),
-                     getSize(height, frame.target->height, to.bottom - to.top),
-                     isYuv ? ResourceFormat::NV12 : ResourceFormat::XRGB8888, desc) != kResultOk) {
+  if (surface.EnsureFor(
+          device, *picture.surface, getSize(width, frame.target->width, to.right - to.left),
+          getSize(height, frame.target->height, to.bottom - to.top),
+          isYuv ? ResourceFormat::NV12 : ResourceFormat::XRGB8888, desc) != kResultOk) {
     return false;
   }
   VideoResource* const composed = surface.Get();

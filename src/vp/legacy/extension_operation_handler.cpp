@@ -68,8 +68,8 @@ Result ExtensionOperationHandler::ConvertFrameRate(VideoDevice* device, VideoRes
     frameRate_->SetEnabled(HasEnhancePrograms(*device, EnhanceStage::FrameRateV1));
   }
 
-  // Only some phases bring a new frame of the film.
-  const bool isNew = FrcBase::IsNewFramePhase(kCadence32, phase) || history_.GetCount() == 0;
+  // Only two phases bring a new frame of the film; others that applications name don't.
+  const bool isNew = phase == 1 || phase == 4 || history_.GetCount() == 0;
   Result result = history_.Push(device, *from, isNew);
   if (result == kResultOk && isNew) {
     result = device->surfaceBlitter->BltWithFormats(device, history_.GetSurface(0), from);

@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "capability/featurestate/feature_state.h"
-#include "capability/manager/cap_core.h"
 #include "capability/manager/cap_manager.h"
+#include "compute/surface_views.h"
 #include "core/device/device_shell.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -15,7 +16,6 @@
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/chroma_lut_filter.h"
 #include "vp/enhance/adaptivity/ha_container.h"
-#include "vp/enhance/common/surface_copy.h"
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/mnr_filter_v1.h"
 #include "vp/enhance/motion/frc_base.h"
@@ -33,19 +33,21 @@
 
 // The enhancement of a picture in NV12: noise, colours, blocks and mosquito noise, chroma, details,
 // contrast with gamma, and in the end either stabilisation or frames between frames. Many filters
-// write only luma or only chroma; the other plane is copied beside them. One that fails ends it
-// all.
+// write only luma or only chroma, so the two may lie in different surfaces. All of them leave the
+// picture where the source has it; what isn't in its place in the end is copied there, once. A
+// filter that fails ends it all.
 namespace roz {
 namespace {
 
-// Filters write whole elements of four samples.
-f32 AlignUp(f32 left) {
-  const i32 column = TruncateTo<i32>(left);
-  return column % 4 != 0 ? f32((column + 3) & ~3) : left;
+FloatRect GetWhole(const VideoResource& surface) {
+  return FloatRect::FromSize(surface.width, surface.height);
 }
 
-FloatRect MoveTo(const FloatRect& rect, FloatPoint point) {
-  return {point.x, point.y, point.x + rect.right - rect.left, point.y + rect.bottom - rect.top};
+// Some filters write whole elements of four samples, and chroma has half the rows.
+FloatRect AlignToElements(const FloatRect& rect) {
+  constexpr f32 kSamples = 4, kRows = 2;
+  return {std::floor(rect.left / kSamples) * kSamples, std::floor(rect.top / kRows) * kRows,
+          std::ceil(rect.right / kSamples) * kSamples, std::ceil(rect.bottom / kRows) * kRows};
 }
 
 // Makes a filter when it is first needed.
@@ -59,81 +61,295 @@ T* Require(std::unique_ptr<T>* filter, VideoDevice* device,
 
 }  // namespace
 
+// A picture on its way: all surfaces that the filters write are like the source.
 struct K100VideoProcess::Chain {
+  Chain(Frame& newFrame, const Picture& picture)
+      : frame(newFrame),
+        source(picture.surface),
+        rect(picture.rect),
+        luma(picture.surface),
+        chroma(picture.surface) {}
+
   Frame& frame;
-  VideoResource *output, *source;
-  FloatRect from;    // the picture in the source
-  FloatPoint point;  // and its corner in what the stages write
+  VideoResource* const source;
+  const FloatRect rect;          // of the picture in each of the surfaces
+  VideoResource *luma, *chroma;  // where they are now
 
   bool isHistoryOn = false, isNewFrame = true;
   VideoResource *newest = nullptr, *older = nullptr;  // frames of the history
-
-  bool hasStages = false;
-  VideoResource* stagesTo = nullptr;
-  VideoResource *contrastFrom = nullptr, *contrastTo = nullptr;
-  VideoResource* shakeFrom = nullptr;
-
-  Picture result;  // so far
-
-  FloatRect GetPlaced() const { return MoveTo(from, point); }
 };
 
 // --- All of it
 
-Result K100VideoProcess::RunEnhancement(Frame& frame, VideoResource* to, Picture* picture) {
+Result K100VideoProcess::RunEnhancement(Frame& frame, Picture* picture) {
   if (decision_.HasAny()) {
-    if (to == nullptr) {
-      const u32 use = decision_.frameRateVersion != 0                      ? kConvertedRate
-                      : decision_.stabilises                               ? kStabilised
-                      : decision_.raisesContrast || decision_.appliesGamma ? kBeforeContrast
-                                                                           : kFirstStage;
-      to = EnsureWorkSurface(frame, use, *frame.main->surface);
-    }
+    VideoResource* const to = EnsureWorkSurface(frame, kEnhanced, *picture->surface);
     if (to == nullptr) return kResultFailed;
-    const Result result = RunFilterChain(frame, to, picture);
+    const Result result = RunFilterChain(frame, {to, picture->rect}, picture);
     if (result != kResultOk) return result;
   }
   return sharpensEnlarged_ ? RunPostFilter(frame, picture) : kResultOk;
 }
 
-Result K100VideoProcess::RunFilterChain(Frame& frame, VideoResource* to, Picture* picture) {
-  VideoResource* const source = picture->surface;
-  const bool areNv12 = to->IsNv12Family() && source->IsNv12Family();
-  if (!areNv12 && to->format != source->format) return kResultFailed;
+Result K100VideoProcess::RunFilterChain(Frame& frame, const Picture& to, Picture* picture) {
+  const VideoResource& source = *picture->surface;
+  const bool areNv12 = to.surface->IsNv12Family() && source.IsNv12Family();
+  if (!areNv12 && to.surface->format != source.format) return kResultFailed;
 
-  Chain chain{frame, to, source, picture->rect, {AlignUp(picture->rect.left), picture->rect.top}};
-  chain.result = *picture;
-  chain.hasStages = decision_.HasStage();
+  Chain chain(frame, *picture);
   Result result = PushHistory(chain);
-  if (result == kResultOk) result = ChooseSurfaces(chain);
-  if (result == kResultOk && chain.hasStages) result = RunStages(chain);
-  if (result == kResultOk && chain.contrastTo != nullptr && chain.isNewFrame) {
-    result = RunContrast(chain);
-  }
+  const bool needsCopy = decision_.HasAny() && !IsWrittenInPlace(chain, to);
+  VideoResource* const last =
+      needsCopy ? EnsureWorkSurface(frame, kEnhanced, *chain.source) : to.surface;
+  if (last == nullptr) result = kResultFailed;
   if (result == kResultOk && decision_.stabilises) {
-    result = RunCameraShake(chain);
+    result = RunCameraShake(chain, last);
   } else if (result == kResultOk && chain.isHistoryOn) {
-    const StreamDesc& request = frame.request;
-    result = frameRate_->Render(frame.device, &history_, to, chain.older, chain.result.rect,
-                                request.cadenceType, request.cadencePhase, request.frcValue);
-    chain.result.surface = to;
+    result = RunFrameRateConversion(chain, last);
+  } else if (result == kResultOk) {
+    result = RunFilters(chain, last);
   }
+  if (result == kResultOk) result = Collect(chain, to, chain.rect);
   if (result != kResultOk) {
     ROZ_LOG(kLogVideoProcess);
     return result;
   }
-  *picture = chain.result;
+  *picture = to;
   return kResultOk;
 }
 
-// --- Where the stages read and write
+// --- Places
+
+// Whether the last filter may write to the picture's place itself. Most write whole planes: nothing
+// else may be there, and what lies around the picture in the source must not reach it.
+bool K100VideoProcess::IsWrittenInPlace(const Chain& chain, const Picture& to) const {
+  constexpr u32 kCodedRows = 16;  // decoders round the height up to them
+  const VideoResource &source = *chain.source, &target = *to.surface;
+  if (!AreEqual(chain.rect, to.rect) || target.width != source.width) return false;
+  if (&target == chain.frame.target && to.rect != GetWhole(target)) return false;
+  // The last two look at several pictures, which are like the source.
+  const bool isLike = target.height == source.height;
+  return isLike || (!decision_.stabilises && !chain.isHistoryOn &&
+                    source.height < target.height + kCodedRows);
+}
+
+// Copies what isn't there yet.
+Result K100VideoProcess::Collect(Chain& chain, const Picture& to, const FloatRect& from) {
+  const Frame& frame = chain.frame;
+  VideoResource* const planes[] = {chain.luma, chain.chroma};
+  chain.luma = chain.chroma = to.surface;
+  if (planes[0] == planes[1]) {
+    if (planes[0] == to.surface) return kResultOk;
+    return frame.Blt(to.surface, planes[0], to.rect, from);
+  }
+  for (u32 i = 0; i < std::size(planes); ++i) {
+    if (planes[i] == to.surface) continue;
+    SurfaceBase* const target = KnvFindSurfacePlane(to.surface, i);
+    SurfaceBase* const source = KnvFindSurfacePlane(planes[i], i);
+    if (target == nullptr || source == nullptr) return kResultFailed;
+    const FloatRect toRect = target->ScaleRectToSurface(to.rect);
+    const FloatRect fromRect = source->ScaleRectToSurface(from);
+    const Result result = frame.device->surfaceBlitter->ConvertSurfaceRect(
+        frame.device, target, source, &toRect, &fromRect);
+    if (result != kResultOk) return result;
+  }
+  return kResultOk;
+}
+
+// --- Single pictures
+
+Result K100VideoProcess::RunFilters(Chain& chain, VideoResource* to) {
+  const bool hasContrast = decision_.raisesContrast || decision_.appliesGamma;
+  VideoResource* const work = hasContrast && decision_.HasStage()
+                                  ? EnsureWorkSurface(chain.frame, kBeforeContrast, *chain.source)
+                                  : to;
+  if (work == nullptr) return kResultFailed;
+  Result result = decision_.HasStage() ? RunStages(chain, work) : Result(kResultOk);
+  if (result != kResultOk || !hasContrast) return result;
+  if (chain.luma != chain.chroma) {
+    const FloatRect whole = GetWhole(*chain.source);
+    result = Collect(chain, {work, whole}, whole);
+  }
+  return result == kResultOk ? RunContrast(chain, to) : result;
+}
+
+// The last filter of a plane writes to `to`, those before it to surfaces of their own.
+Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
+  Frame& frame = chain.frame;
+  VideoDevice* const device = frame.device;
+  const FilterDecision& d = decision_;
+  const auto choose = [&](bool isLast, WorkSurfaceUse use) {
+    return isLast ? to : EnsureWorkSurface(frame, use, *chain.source);
+  };
+  const bool changesColors = d.changesColors || d.usesColorTable;
+  const bool changesChromaBlocks = d.isAdaptive && d.removesBlocks;
+  const bool isLumaLeft = d.removesScaledNoise || d.sharpens;  // after adaptivity
+  const bool isLike = to->height == chain.source->height;      // as the first filters want it
+  Result result = kResultOk;
+
+  if (d.denoises) {
+    VideoResource* const output =
+        choose(isLike && !changesColors && !d.isAdaptive && !isLumaLeft, kDenoised);
+    TemporalDenoiseFilter* const filter =
+        Require(&denoise_, device, &GpuFamilyFactory::CreateTemporalDenoiseFilter);
+    if (output == nullptr || filter == nullptr) return kResultFailed;
+    result = filter->Run(device, *estimators_, output, chain.luma, stabilization_);
+    chain.luma = output;
+  }
+  if (result == kResultOk && changesColors) {
+    VideoResource* const output = choose(!changesChromaBlocks && !d.correctsChroma, kColored);
+    if (output == nullptr) return kResultFailed;
+    result = RunColors(chain, output);
+    chain.chroma = output;
+    // Luma comes along, but whoever changes it takes it from where it was.
+    if (!d.isAdaptive && !isLumaLeft) chain.luma = output;
+  }
+  if (result == kResultOk && d.isAdaptive) {
+    VideoResource* const output =
+        choose(isLike && !isLumaLeft && !(changesChromaBlocks && d.correctsChroma), kAdaptive);
+    if (output == nullptr) return kResultFailed;
+    VideoResource* toChroma = chain.chroma;
+    if (changesChromaBlocks) toChroma = isLike && !d.correctsChroma ? to : output;
+    result = RunAdaptivity(chain, output, toChroma);
+  }
+  if (result == kResultOk && d.removesScaledNoise) {
+    VideoResource* const output = choose(!d.sharpens, kWithoutMosquitoes);
+    MnrFilterV1* const filter =
+        Require(&mosquitoNoise_, device, &GpuFamilyFactory::CreateMnrFilterV1);
+    if (output == nullptr || filter == nullptr) return kResultFailed;
+    result = filter->Process(device, output, chain.luma);
+    chain.luma = output;
+  }
+  if (result == kResultOk && d.correctsChroma) {
+    ChromaCorrectorFilter* const filter =
+        Require(&chromaCorrector_, device, &GpuFamilyFactory::CreateChromaCorrectorFilter);
+    if (filter == nullptr) return kResultFailed;
+    result = filter->Execute(device, to, chain.luma, chain.chroma, chain.rect);
+    chain.chroma = to;
+  }
+  if (result == kResultOk && d.sharpens) {
+    result = RunDetail(chain, to);
+    chain.luma = to;
+  }
+  return result;
+}
+
+Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to) {
+  VideoDevice* const device = chain.frame.device;
+  const FloatRect rect = AlignToElements(chain.rect);
+  const FloatPoint point = {rect.left, rect.top};
+  if (decision_.usesColorTable) {
+    ChromaLutFilter* const filter =
+        Require(&colorTable_, device, &GpuFamilyFactory::CreateChromaLutFilter);
+    return filter != nullptr ? filter->Execute(device, to, chain.chroma, chain.luma, rect, point)
+                             : kResultFailed;
+  }
+  LegacyColorEnhance* const filter =
+      Require(&colorEnhance_, device, &GpuFamilyFactory::CreateLegacyColorEnhance);
+  return filter != nullptr ? filter->Run(device, to, chain.chroma, chain.luma, rect, point)
+                           : kResultFailed;
+}
+
+Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoResource* toChroma) {
+  VideoDevice* const device = chain.frame.device;
+  HaContainer* const filter = Require(&adaptivity_, device, &GpuFamilyFactory::CreateHaContainer);
+  if (filter == nullptr) return kResultFailed;
+  const FloatRect& rect = chain.rect;
+  const FloatPoint point = {rect.left, rect.top};
+  Result result = filter->Analyze(device, chain.source, rect, point, decision_.removesBlocks,
+                                  decision_.removesMosquitoNoise, decision_.removesFalseContours);
+  if (result == kResultOk) {
+    result = filter->Render(device, to, toChroma, chain.luma, chain.chroma, rect, point);
+  }
+  chain.luma = to;
+  chain.chroma = toChroma;
+  return result;
+}
+
+Result K100VideoProcess::RunDetail(Chain& chain, VideoResource* to) {
+  VideoDevice* const device = chain.frame.device;
+  if (decision_.sharpensByRange) {  // less where the picture will be enlarged
+    DetailEnhanceV2* const filter =
+        Require(&detail_, device, &GpuFamilyFactory::CreateDetailEnhanceV2);
+    return filter != nullptr
+               ? filter->Process(device, to, chain.luma, chain.frame.main->destination, chain.rect)
+               : kResultFailed;
+  }
+  FloatRect rect = chain.rect;  // the filter knows what to do with the right edge
+  rect.left = AlignToElements(rect).left;
+  LegacyDetailEnhance* const filter = objects_->GetDetailEnhance(device);
+  return filter != nullptr ? filter->Run(device, to, chain.luma, rect, {rect.left, rect.top})
+                           : kResultFailed;
+}
+
+Result K100VideoProcess::RunContrast(Chain& chain, VideoResource* to) {
+  Frame& frame = chain.frame;
+  VideoDevice* const device = frame.device;
+  const f32 strength = Tune(*device, ROZ_TWEAK("ContrastStrength"), 1.0f);
+  const FloatRect rect = AlignToElements(chain.rect);
+  const auto run = [&](auto* filter) {
+    return filter != nullptr
+               ? filter->Run(device, to, chain.source, chain.luma, rect, frame.main->source2,
+                             {rect.left, rect.top}, decision_.raisesContrast,
+                             decision_.appliesGamma, strength)
+               : kResultFailed;
+  };
+  const bool isModern = decision_.hasModernContrast;
+  const Result result =
+      isModern ? run(Require(&contrast_, device, &GpuFamilyFactory::CreateDynamicContrastFilter))
+               : run(Require(&histogramContrast_, device,
+                             &GpuFamilyFactory::CreateHistogramContrastFilter));
+  chain.luma = chain.chroma = to;
+  if (result != kResultOk || !isModern || !decision_.appliesGamma) return result;
+
+  // On top of it, and not necessary.
+  if (GammaPass* const gamma = Require(&gamma_, device, &GpuFamilyFactory::CreateGammaPass)) {
+    const FeatureState* const state = device->shell->featureState.get();
+    const f32 level = Tune(*device, ROZ_TWEAK("ChainGamma"),
+                           state != nullptr ? state->GetStaticGammaNormalized() : 0.0f);
+    gamma->Apply(device, to, 1 / (3 * level + 0.5f), frame.request, to);
+  }
+  return kResultOk;
+}
+
+// --- Several pictures
+
+// Where the motion is measured late, the transforms of the frame before are used.
+Result K100VideoProcess::RunCameraShake(Chain& chain, VideoResource* to) {
+  Frame& frame = chain.frame;
+  VideoDevice* const device = frame.device;
+  if (decision_.ChangesPictures()) {
+    VideoResource* const work = EnsureWorkSurface(frame, kBeforeStabilisation, *chain.source);
+    if (work == nullptr) return kResultFailed;
+    Result result = RunFilters(chain, work);
+    const FloatRect whole = GetWhole(*chain.source);
+    if (result == kResultOk) result = Collect(chain, {work, whole}, whole);
+    if (result != kResultOk) return result;
+  }
+  CameraShakeFilter* const filter =
+      Require(&cameraShake_, device, &GpuFamilyFactory::CreateCameraShakeFilter);
+  if (filter == nullptr) return kResultFailed;
+  const bool isLate =
+      Tune(*device, ROZ_TWEAK("ShakeOneFrameLate"), device->GetCapManager()->IsAnyFeatureInMode4());
+  const bool isValid = stabilization_.AreTransformsUsable();
+  StabilizationParams used = stabilization_;
+  if (isLate && isValid) {
+    if (isLastStabilizationValid_) used = lastStabilization_;
+    lastStabilization_ = stabilization_;
+  }
+  isLastStabilizationValid_ = isValid;
+  VideoResource* const from = chain.luma;
+  chain.luma = chain.chroma = to;
+  return filter->Run(device, to, from, AlignToElements(chain.rect), used, frame.request);
+}
 
 // Frames that come between others are made from those before them.
 Result K100VideoProcess::PushHistory(Chain& chain) {
   VideoDevice* const device = chain.frame.device;
   const StreamDesc& request = chain.frame.request;
   const u32 type = request.cadenceType, phase = request.cadencePhase;
-  chain.isHistoryOn = decision_.frameRateVersion != 0 && frameRate_ != nullptr;
+  chain.isHistoryOn =
+      decision_.frameRateVersion != 0 && frameRate_ != nullptr && !decision_.stabilises;
   const bool hasCadence = chain.isHistoryOn && type != 0 && phase != 0;
   const bool keepsHistory = Tune(*device, ROZ_TWEAK("KeepFrameHistory"), true);
   if (frameRate_ != nullptr && (!hasCadence || (request.discontinuityMark && !keepsHistory))) {
@@ -147,256 +363,26 @@ Result K100VideoProcess::PushHistory(Chain& chain) {
   chain.isNewFrame =
       !hasCadence || history_.GetCount() == 0 || frameRate_->IsNewFramePhase(type, phase);
   const Result result = history_.Push(device, *chain.source, chain.isNewFrame);
+  if (result != kResultOk) {  // there is no picture for the newest frame
+    history_.Reset();
+    return result;
+  }
   chain.newest = history_.GetSurface(0);
   chain.older = history_.GetFrameSurface(-i32(frameRate_->GetFrameDelay(type)));
-  chain.hasStages = chain.hasStages && chain.isNewFrame;
-  return result;
-}
-
-Result K100VideoProcess::ChooseSurfaces(Chain& chain) {
-  Frame& frame = chain.frame;
-  const bool hasContrast = decision_.raisesContrast || decision_.appliesGamma;
-  VideoResource* const last = chain.newest != nullptr ? chain.newest : chain.output;
-  if (decision_.stabilises) {
-    VideoResource* const work =
-        chain.hasStages || hasContrast
-            ? EnsureWorkSurface(frame, hasContrast ? kBeforeContrast : kFirstStage, *chain.source)
-            : chain.source;
-    if (work == nullptr) return kResultFailed;
-    if (chain.hasStages) chain.stagesTo = work;
-    if (hasContrast) {
-      chain.contrastFrom = chain.hasStages ? work : chain.source;
-      chain.contrastTo = work;
-    }
-    chain.shakeFrom = work;
-    return kResultOk;
-  }
-
-  // Straight to its place in the target.
-  const FloatRect& to = frame.main->destination;
-  const bool isInPlace = chain.output == frame.target && HaveSameSize(chain.from, to);
-  const FloatPoint place = isInPlace ? FloatPoint{to.left, to.top} : chain.point;
-  if (hasContrast) {
-    chain.contrastTo = last;
-    chain.contrastFrom = chain.source;
-    if (chain.hasStages) {
-      chain.stagesTo = isInPlace ? EnsureWorkSurface(frame, kFirstStage, *chain.source) : last;
-      if (chain.stagesTo == nullptr) return kResultFailed;
-      chain.contrastFrom = chain.stagesTo;
-    }
-    return kResultOk;
-  }
-  if (chain.hasStages) {
-    chain.stagesTo = last;
-    chain.point = place;
-    return kResultOk;
-  }
-  // Nothing changes the picture, but the next frames may need it.
-  if (!chain.isHistoryOn || !chain.isNewFrame) return kResultOk;
-  return CopySurface(frame.device, chain.source, chain.newest);
-}
-
-Result K100VideoProcess::CopyPlane(const Chain& chain, u32 index, const Picture& to,
-                                   const Picture& from) {
-  const SurfacePlanes* const toFrame = to.surface->GetPlaneSet(kFrame);
-  const SurfacePlanes* const fromFrame = from.surface->GetPlaneSet(kFrame);
-  if (toFrame == nullptr || fromFrame == nullptr) return kResultFailed;
-  SurfaceBase *const toPlane = toFrame->GetPlane(index), *const fromPlane =
-                                                             fromFrame->GetPlane(index);
-  const FloatRect toRect = toPlane->ScaleRectToSurface(to.rect);
-  const FloatRect fromRect = fromPlane->ScaleRectToSurface(from.rect);
-  return chain.frame.device->surfaceBlitter->ConvertSurfaceRect(chain.frame.device, toPlane,
-                                                                fromPlane, &toRect, &fromRect);
-}
-
-// --- Single pictures
-
-Result K100VideoProcess::RunStages(Chain& chain) {
-  Frame& frame = chain.frame;
-  VideoDevice* const device = frame.device;
-  VideoResource *const source = chain.source, *const to = chain.stagesTo;
-  const FloatRect& rect = chain.from;
-  const Picture original = {source, rect}, placed = {to, chain.GetPlaced()};
-  const bool changesColors = decision_.changesColors || decision_.usesColorTable;
-  const bool isAdaptive = decision_.isAdaptive, removesNoise = decision_.removesScaledNoise;
-  Result result = kResultOk;
-
-  // Each stage writes to `to` unless details come after it.
-  VideoResource* luma = source;
-  if (decision_.denoises) {
-    luma = EnsureWorkSurface(frame, kFirstStage, *source);
-    TemporalDenoiseFilter* const filter =
-        Require(&denoise_, device, &GpuFamilyFactory::CreateTemporalDenoiseFilter);
-    if (luma == nullptr || filter == nullptr) return kResultFailed;
-    result = filter->Run(device, *estimators_, luma, source, stabilization_);
-    if (result != kResultOk) return result;
-  }
-  VideoResource *current = luma, *previous = source;
-  if (isAdaptive || removesNoise) current = to;
-  if (isAdaptive && decision_.sharpens) current = EnsureWorkSurface(frame, kAdaptive, *source);
-  if (removesNoise && decision_.sharpens) {
-    previous = current;
-    current = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
-  }
-  // The filters may write to the intermediate picture, but not to the application's own.
-  const bool isBorrowed = source == frame.main->surface;
-  if (isBorrowed && isAdaptive && removesNoise && !decision_.sharpens) {
-    previous = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
-  }
-  // Colours change in place; a picture that goes elsewhere does so afterwards.
-  const bool movesColors =
-      changesColors && !isAdaptive && chain.point != FloatPoint{rect.left, rect.top};
-  VideoResource* colored = source;
-  if (changesColors) {
-    colored = isAdaptive || movesColors ? EnsureWorkSurface(frame, kAdaptive, *source) : to;
-  }
-  if (current == nullptr || previous == nullptr || colored == nullptr) return kResultFailed;
-  VideoResource* const first = !decision_.denoises ? source : changesColors ? colored : luma;
-
-  if (isAdaptive) {
-    HaContainer* const filter = Require(&adaptivity_, device, &GpuFamilyFactory::CreateHaContainer);
-    if (filter == nullptr) return kResultFailed;
-    result = filter->Analyze(device, source, rect, chain.point, decision_.removesBlocks,
-                             decision_.removesMosquitoNoise, decision_.removesFalseContours);
-  }
-  if (result == kResultOk && changesColors) result = RunColors(chain, colored, luma);
-  for (u32 plane = 0; plane < 2 && result == kResultOk && movesColors; ++plane) {
-    result = CopyPlane(chain, plane, placed, {colored, rect});
-  }
-  if (result == kResultOk && isAdaptive) {
-    if (!removesNoise) previous = current;
-    result = adaptivity_->Render(device, previous, to, first, colored, rect, chain.point);
-  }
-  if (result == kResultOk && removesNoise) {
-    MnrFilterV1* const filter =
-        Require(&mosquitoNoise_, device, &GpuFamilyFactory::CreateMnrFilterV1);
-    if (filter == nullptr) return kResultFailed;
-    result = filter->Process(device, current, isAdaptive ? previous : first);
-  }
-
-  if (result == kResultOk && decision_.correctsChroma) {
-    // Stages before it may have left their chroma elsewhere.
-    const bool isInTarget = changesColors || isAdaptive;
-    if (current == source && isInTarget && isBorrowed) {
-      current = EnsureWorkSurface(frame, kWithoutMosquitoes, *source);
-      if (current == nullptr) return kResultFailed;
-      result = CopyPlane(chain, 0, {current, rect}, original);
-    }
-    if (current == to && !isInTarget) {
-      result = CopyPlane(chain, 1, placed, original);
-    } else if (result == kResultOk && current != to && (current != source || isInTarget)) {
-      result = CopyPlane(chain, 1, {current, rect}, isInTarget ? placed : original);
-    }
-    if (result == kResultOk) result = RunChromaCorrector(chain, current);
-    if (result == kResultOk && !changesColors && !isAdaptive && !removesNoise &&
-        !decision_.sharpens) {
-      result = CopyPlane(chain, 0, placed, original);
-    }
-  }
-  if (result == kResultOk && decision_.sharpens) result = RunDetail(chain, current);
-  if (result == kResultOk && !changesColors && !isAdaptive && !decision_.correctsChroma) {
-    result = CopyPlane(chain, 1, placed, original);
-  }
-  chain.result = placed;
-  return result;
-}
-
-Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to, VideoResource* luma) {
-  VideoDevice* const device = chain.frame.device;
-  FloatRect rect = chain.from;  // in whole elements
-  rect.right = AlignUp(rect.right);
-  if (TruncateTo<i32>(rect.left) % 4 != 0) rect.left = AlignUp(rect.left) - 4;
-  const FloatPoint point = {rect.left, rect.top};
-  if (decision_.usesColorTable) {
-    ChromaLutFilter* const filter =
-        Require(&colorTable_, device, &GpuFamilyFactory::CreateChromaLutFilter);
-    return filter != nullptr ? filter->Execute(device, to, chain.source, luma, rect, point)
-                             : kResultFailed;
-  }
-  LegacyColorEnhance* const filter =
-      Require(&colorEnhance_, device, &GpuFamilyFactory::CreateLegacyColorEnhance);
-  return filter != nullptr ? filter->Run(device, to, chain.source, luma, rect, point)
-                           : kResultFailed;
-}
-
-Result K100VideoProcess::RunChromaCorrector(Chain& chain, VideoResource* from) {
-  VideoDevice* const device = chain.frame.device;
-  ChromaCorrectorFilter* const filter =
-      Require(&chromaCorrector_, device, &GpuFamilyFactory::CreateChromaCorrectorFilter);
-  return filter != nullptr ? filter->Execute(device, chain.stagesTo, from, chain.from)
-                           : kResultFailed;
-}
-
-Result K100VideoProcess::RunDetail(Chain& chain, VideoResource* from) {
-  VideoDevice* const device = chain.frame.device;
-  if (decision_.sharpensByRange) {
-    DetailEnhanceV2* const filter =
-        Require(&detail_, device, &GpuFamilyFactory::CreateDetailEnhanceV2);
-    return filter != nullptr
-               ? filter->Process(device, chain.stagesTo, from, chain.GetPlaced(), chain.from)
-               : kResultFailed;
-  }
-  LegacyDetailEnhance* const filter = objects_->GetDetailEnhance(device);
-  return filter != nullptr ? filter->Run(device, chain.stagesTo, from, chain.from, chain.point)
-                           : kResultFailed;
-}
-
-Result K100VideoProcess::RunContrast(Chain& chain) {
-  Frame& frame = chain.frame;
-  VideoDevice* const device = frame.device;
-  const FloatRect& to = frame.main->destination;
-  if (chain.output == frame.target && HaveSameSize(chain.from, to)) {
-    chain.point = {to.left, to.top};
-  }
-  const f32 strength = Tune(*device, ROZ_TWEAK("ContrastStrength"), 1.0f);
-  const CapManager* const manager = device->GetCapManager();
-  const bool isModern =
-      Tune(*device, ROZ_TWEAK("ModernContrast"), manager->GetCore()->IsModernPlatform());
-  const auto run = [&](auto* filter) {
-    return filter != nullptr
-               ? filter->Run(device, chain.contrastTo, chain.source, chain.contrastFrom,
-                             chain.result.rect, frame.main->source2, chain.point,
-                             decision_.raisesContrast, decision_.appliesGamma, strength)
-               : kResultFailed;
-  };
-  const Result result =
-      isModern ? run(Require(&contrast_, device, &GpuFamilyFactory::CreateDynamicContrastFilter))
-               : run(Require(&histogramContrast_, device,
-                             &GpuFamilyFactory::CreateHistogramContrastFilter));
-  chain.result = {chain.contrastTo, chain.GetPlaced()};
-  if (result != kResultOk || !isModern || !decision_.appliesGamma) return result;
-
-  // On top of it, and not necessary.
-  if (GammaPass* const gamma = Require(&gamma_, device, &GpuFamilyFactory::CreateGammaPass)) {
-    const FeatureState* const state = device->shell->featureState.get();
-    const f32 level = Tune(*device, ROZ_TWEAK("ChainGamma"),
-                           state != nullptr ? state->GetStaticGammaNormalized() : 0.0f);
-    gamma->Apply(device, chain.contrastTo, 1 / (3 * level + 0.5f), frame.request, chain.contrastTo);
-  }
   return kResultOk;
 }
 
-// --- Several pictures
-
-// Where the motion is measured late, the transforms of the frame before are used.
-Result K100VideoProcess::RunCameraShake(Chain& chain) {
-  VideoDevice* const device = chain.frame.device;
-  CameraShakeFilter* const filter =
-      Require(&cameraShake_, device, &GpuFamilyFactory::CreateCameraShakeFilter);
-  if (filter == nullptr) return kResultFailed;
-  const bool isLate =
-      Tune(*device, ROZ_TWEAK("ShakeOneFrameLate"), device->GetCapManager()->IsAnyFeatureInMode4());
-  const bool isValid = stabilization_.AreTransformsUsable();
-  StabilizationParams used = stabilization_;
-  if (isLate && isValid) {
-    if (isLastStabilizationValid_) used = lastStabilization_;
-    lastStabilization_ = stabilization_;
+Result K100VideoProcess::RunFrameRateConversion(Chain& chain, VideoResource* to) {
+  const StreamDesc& request = chain.frame.request;
+  if (chain.isNewFrame) {
+    const FloatRect whole = GetWhole(*chain.source);
+    Result result = RunFilters(chain, chain.newest);
+    if (result == kResultOk) result = Collect(chain, {chain.newest, whole}, whole);
+    if (result != kResultOk) return result;
   }
-  isLastStabilizationValid_ = isValid;
-  const Result result = filter->Run(device, chain.output, chain.shakeFrom, chain.result.rect, used,
-                                    chain.frame.request);
-  chain.result.surface = chain.output;
-  return result;
+  chain.luma = chain.chroma = to;
+  return frameRate_->Render(chain.frame.device, &history_, to, chain.older, chain.rect,
+                            request.cadenceType, request.cadencePhase, request.frcValue);
 }
 
 // --- Enlarged pictures
@@ -410,8 +396,9 @@ Result K100VideoProcess::RunPostFilter(Frame& frame, Picture* picture) {
   if (filter == nullptr) return kResultFailed;
 
   const FloatRect from = picture->rect, &to = frame.main->destination;
-  const f32 fromWidth = from.right - from.left, fromHeight = from.bottom - from.top;
+  if (IsEmpty(to)) return kResultOk;
   if (IsEmpty(from)) return kResultFailed;
+  const f32 fromWidth = from.right - from.left, fromHeight = from.bottom - from.top;
   const u32 width = TruncateTo<u32>(to.right - to.left),
             height = TruncateTo<u32>(to.bottom - to.top);
   const u32 alignedWidth = (width + 3) & ~3u;
@@ -435,6 +422,12 @@ Result K100VideoProcess::RunPostFilter(Frame& frame, Picture* picture) {
     }
     if (result != kResultOk) return result;
     *picture = {enlarged, rect};
+  } else if (picture->surface == frame.main->surface) {  // which isn't ours to change
+    VideoResource* const copy = EnsureWorkSurface(frame, kEnhanced, *picture->surface);
+    if (copy == nullptr) return kResultFailed;
+    const Result result = frame.Blt(copy, picture->surface, from, from);
+    if (result != kResultOk) return result;
+    picture->surface = copy;
   }
   const FloatRect& seen = picture->rect;
   const f32 scale =

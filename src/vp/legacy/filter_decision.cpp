@@ -10,6 +10,8 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
+#include "gpu/family/gpu_family_factory.h"
+#include "shader/engine/shader_engine_family.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
@@ -69,8 +71,10 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   // Details, noise and contrast may be left to the deinterlacing stage.
   bool sharpens = Ask(kTweakDetail, Query(FeatureId::DetailEnhancement) != 0);
   decision.sharpensByRange = Ask(kTweakDetailV2, Query(FeatureId::DetailEnhancement, 2 | 4));
-  decision.denoises = Ask(kTweakDenoise, Query(FeatureId::Denoise, 2));
+  decision.denoises = Ask(kTweakDenoise, Query(FeatureId::Denoise, 2)) &&
+                      HasEnhancePrograms(device_, EnhanceStage::TemporalDenoise);
   decision.raisesContrast = Ask(kTweakContrast, Query(FeatureId::DynamicContrast) != 0);
+  decision.hasModernContrast = Ask(ROZ_TWEAK("ModernContrast"), core_.IsModernPlatform());
 
   // Blocks and mosquito noise: adaptively where that exists, else with the details.
   bool plainMosquito = decision.removesMosquitoNoise, plainBlocks = decision.removesBlocks;
@@ -91,8 +95,7 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   if (core_.IsModeOverrideActive()) {
     plainMosquito = plainBlocks = adaptiveMosquito = adaptiveBlocks = falseContours = false;
   }
-  decision.sharpens =
-      sharpens || plainMosquito || plainBlocks || decision.denoises || decision.sharpensByRange;
+  decision.sharpens = sharpens || plainMosquito || plainBlocks || decision.sharpensByRange;
   decision.isAdaptive = adaptiveMosquito || adaptiveBlocks || falseContours;
   decision.removesBlocks = adaptiveBlocks;
   decision.removesMosquitoNoise = adaptiveMosquito;
@@ -100,17 +103,19 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
 
   const ColorSwitches colors(device_);
   const bool isModern = Ask(kTweakModernColor, core_.IsModernPlatform());
+  constexpr u32 kBlueStretch = 53;  // shader operation of the earliest family
+  const bool hasColorTable =
+      !colors.blueStretch || HasShaderOperation(device_.shell->factory->variant, kBlueStretch);
   decision.usesColorTable =
-      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern;
+      (colors.vibrance || colors.fleshTone || colors.blueStretch) && !isModern && hasColorTable;
   decision.changesColors = colors.HasAny() && isModern;
   return decision;
 }
 
-void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* decision) {
+void KeepPossible(const VideoDevice& device, FilterDecision* decision) {
   const auto keep = [&](bool& isOn, EnhanceStage stage) {
     isOn = isOn && HasEnhancePrograms(device, stage);
   };
-  keep(decision->denoises, EnhanceStage::TemporalDenoise);
   keep(decision->changesColors, EnhanceStage::Color);
   keep(decision->usesColorTable, EnhanceStage::Color);
   keep(decision->isAdaptive, EnhanceStage::HolisticAdaptivity);
@@ -119,6 +124,7 @@ void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* deci
   keep(decision->sharpensByRange, EnhanceStage::Detail);
   keep(decision->sharpens,
        decision->sharpensByRange ? EnhanceStage::Detail : EnhanceStage::LegacyDetail);
+  const bool isModern = decision->hasModernContrast;
   const EnhanceStage contrast = isModern ? EnhanceStage::Contrast : EnhanceStage::HistogramContrast;
   keep(decision->raisesContrast, contrast);
   keep(decision->appliesGamma, isModern ? EnhanceStage::StaticGamma : contrast);
@@ -128,12 +134,16 @@ void KeepPossible(const VideoDevice& device, bool isModern, FilterDecision* deci
 }  // namespace
 
 bool FilterDecision::HasStage() const {
-  return usesColorTable || changesColors || sharpens || isAdaptive || correctsChroma ||
+  return denoises || usesColorTable || changesColors || sharpens || isAdaptive || correctsChroma ||
          removesScaledNoise;
 }
 
+bool FilterDecision::ChangesPictures() const {
+  return HasStage() || raisesContrast || appliesGamma;
+}
+
 bool FilterDecision::HasAny() const {
-  return HasStage() || raisesContrast || appliesGamma || stabilises || frameRateVersion != 0;
+  return ChangesPictures() || stabilises || frameRateVersion != 0;
 }
 
 bool HasFrameRecord(const VideoResource& picture) {
@@ -150,7 +160,7 @@ FilterDecision DecideFilterChain(VideoDevice* device, const StreamDesc& request,
   if (!main->surface->IsNv12Family() || HasFrameRecord(*main->surface)) return {};
 
   FilterDecision decision = Decider(device, *manager, *core).Decide(*main->surface, allowsGamma);
-  KeepPossible(*device, core->IsModernPlatform(), &decision);
+  KeepPossible(*device, &decision);
   decision.frameRateVersion = SelectFrcMode(device, request);
   if (!isSuspended) return decision;
 

@@ -17,10 +17,12 @@ struct FilterDecision {
   bool correctsChroma = false;
   bool sharpens = false, sharpensByRange = false;
   bool raisesContrast = false, appliesGamma = false;
+  bool hasModernContrast = false;  // the filter for both; the earliest family has another one
   bool stabilises = false;
   u32 frameRateVersion = 0;  // of the frame-rate conversion; 0: none
 
-  bool HasStage() const;  // that changes single pictures before contrast and gamma
+  bool HasStage() const;         // that changes single pictures before contrast and gamma
+  bool ChangesPictures() const;  // one by one
   bool HasAny() const;
 };
 

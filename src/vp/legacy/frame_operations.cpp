@@ -95,11 +95,15 @@ Result K100VideoProcess::FillBackground(Frame& frame, VideoResource* to, const F
 VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
   const auto makeEven = [](u32 size) { return size + size % 2; };
   const VideoResource* const main = frame.main != nullptr ? frame.main->surface : nullptr;
-  const ResourceFormat format =
-      main == nullptr || main->IsNv12Family() ? ResourceFormat::NV12 : main->format;
+  // Sub-streams go onto NV12. HDR pictures would lose their tones there.
+  const bool isHdr = frame.request.sourceColor.applies;
+  const bool becomesNv12 =
+      main == nullptr || main->IsNv12Family() || (main->IsSemiPlanar() && !isHdr);
+  const ResourceFormat format = becomesNv12 ? ResourceFormat::NV12 : main->format;
   WorkSurface& surface = surfaces_[kComposition];
-  if (surface.Ensure(frame.device, makeEven(frame.target->width), makeEven(frame.target->height),
-                     format) != kResultOk) {
+  if (surface.EnsureFor(frame.device, main != nullptr ? *main : *frame.target,
+                        makeEven(frame.target->width), makeEven(frame.target->height),
+                        format) != kResultOk) {
     ROZ_LOG(kLogVideoProcess);
   }
   return surface.Get();
@@ -107,17 +111,10 @@ VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
 
 Result K100VideoProcess::EnsureResource(Frame& frame, WorkSurface* surface, u32 width, u32 height,
                                         const VideoResource& like) {
-  const VideoResource* const held = surface->Get();
-  if (held != nullptr && held->width == width && held->height == height) return kResultOk;
-  surface->Release();
-  if (!like.IsNv12Family() && like.format != ResourceFormat::YUY2) {
-    ROZ_LOG(kLogVideoProcess);
-    return kResultFailed;
-  }
-  const ResourceCreateDesc desc{.flags =
-                                    like.protectedContent ? kCreateProtected : kCreateHeapGiven};
+  const bool isPossible = like.IsNv12Family() || like.format == ResourceFormat::YUY2;
   const ResourceFormat format = like.IsNv12Family() ? ResourceFormat::NV12 : like.format;
-  const Result result = surface->Ensure(frame.device, width, height, format, desc);
+  const Result result = isPossible ? surface->EnsureFor(frame.device, like, width, height, format)
+                                   : Result(kResultFailed);
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   return result;
 }

@@ -11,14 +11,13 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/processing_object_cache.h"
-#include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/convert/bicubic_scaler.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/legacy/blt_overlay_text.h"
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/yuy2_input_converter.h"
 #include "vp/passes/compute_pass_cache.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 
@@ -34,6 +33,7 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
   }
   Frame frame{device, request, target_, main};
   frame.hasSubstreams = request.subStreamCount != 0;
+  picture_ = target_;
   DeclareResourceAccess(frame);
 
   Result result;
@@ -46,7 +46,7 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
                           target_->format != ResourceFormat::YUY2;
     if (isPacked) yuy2Converter_->ConvertStreams(device, request);
     PrepareFrameRateConversion(frame);
-    result = Draw(frame);
+    result = DrawClipped(frame);
     if (isPacked) yuy2Converter_->RestoreStreams(request);
     RestoreTiledSources(frame);
   }
@@ -58,6 +58,25 @@ Result K100VideoProcess::Blt(VideoDevice* device, StreamDesc& request) {
   }
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   DrawBltTexts(device, request, target_);
+  return result;
+}
+
+// Whatever way is taken, nothing is drawn beyond the target's rectangle.
+Result K100VideoProcess::DrawClipped(Frame& frame) {
+  const FloatRect& window = frame.request.targetRect;
+  if (IsEmpty(window)) return Draw(frame);
+  SampleDesc& main = *frame.main;
+  const PicturePlace whole = {main.source, main.destination};
+  PicturePlace seen = whole;
+  if (IsEmpty(whole.from) || !seen.ClipTo(window)) {
+    frame.main = nullptr;
+    return DrawWithoutStreams(frame);
+  }
+  main.source = seen.from;
+  main.destination = seen.to;
+  const Result result = Draw(frame);
+  main.source = whole.from;
+  main.destination = whole.to;
   return result;
 }
 
@@ -88,52 +107,14 @@ void K100VideoProcess::ReplaceTiledSources(Frame& frame) {
   if (!Tune(*device, ROZ_TWEAK("DeTiling"), isNeeded) && mode == 0) return;
   const ResourceFormat format = mode == kAsP010 ? ResourceFormat::P010 : ResourceFormat::NV12;
 
-  GpuFamilyFactory& factory = *device->shell->factory;
-  if (factory.variant < GpuVariant::k143a) {
-    if (deTiler_ == nullptr) deTiler_ = factory.CreateComputePassCache();
-    if (deTiler_ == nullptr) return;
-    deTiler_->SubstituteStreams(device, frame.request, format);
-    DrawDebugText(device, frame.main->surface, "DeTiling", 10, 30, 0xFFFFFFFF, 0);
-    return;
-  }
-
-  if (GetScaler(device) == nullptr) return;
-  const bool needsReferences = frame.request.effectiveMode != 0;
-  for (u32 i = 0; i < frame.request.streamCount; ++i) {
-    if (needsReferences || i == frame.request.mainIndex) DeTile(frame, i, format);
-  }
-}
-
-// A stream whose picture can't be copied keeps it.
-void K100VideoProcess::DeTile(Frame& frame, u32 index, ResourceFormat format) {
-  VideoResource*& source = frame.request.streams[index]->surface;
-  const SurfacePlanes* const from = source != nullptr ? source->GetPlaneSet(kFrame) : nullptr;
-  WorkSurface& copy = deTiled_[index].copy;
-  if (from == nullptr ||
-      copy.Ensure(frame.device, source->width, source->height, format) != kResultOk) {
-    return;
-  }
-  const SurfacePlanes& to = *copy.Get()->GetPlaneSet(kFrame);
-  if (from->Count() < to.Count()) return;
-  for (u32 plane = 0; plane < to.Count(); ++plane) {
-    SurfaceBase* const part = to.GetPlane(plane);
-    const FloatRect rect = FloatRect::FromSize(part->width, part->height);
-    if (scaler_->ScalePlane(frame.device, part, from->GetPlane(plane), rect, rect, {}) !=
-        kResultOk) {
-      return;
-    }
-  }
-  deTiled_[index].replaced = source;
-  source = copy.Get();
+  if (deTiler_ == nullptr) deTiler_ = device->shell->factory->CreateComputePassCache();
+  if (deTiler_ == nullptr) return;
+  deTiler_->SubstituteStreams(device, frame.request, format);
+  DrawDebugText(device, frame.main->surface, "DeTiling", 10, 30, 0xFFFFFFFF, 0);
 }
 
 void K100VideoProcess::RestoreTiledSources(const Frame& frame) {
   if (deTiler_ != nullptr) deTiler_->RestoreStreams(frame.request);
-  for (u32 i = 0; i < frame.request.streamCount; ++i) {
-    VideoResource*& replaced = deTiled_[i].replaced;
-    if (replaced != nullptr) frame.request.streams[i]->surface = replaced;
-    replaced = nullptr;
-  }
 }
 
 // --- Frames between frames

@@ -92,7 +92,6 @@ void K100VideoProcess::Release(VideoDevice* device) {
   release(gamma_);
   release(mosquitoNoise_);
   release(deTiler_);
-  for (DeTiled& stream : deTiled_) stream.copy.Release();
   release(scaler_);
 
   if (deinterlaceStage_ != nullptr) deinterlaceStage_->Release(device);

@@ -26,6 +26,9 @@ class K100VideoProcess : public RootObject {
 
   Result SetRenderTarget(VideoResource*);
   Result Blt(VideoDevice*, StreamDesc&);
+  // Where the last Blt has left its picture: in the target, or where it was, if it may stay there.
+  // Valid until the next one.
+  VideoResource* GetPicture() const { return picture_; }
 
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
@@ -48,9 +51,9 @@ class K100VideoProcess : public RootObject {
   // --- A frame (k100_blt)
 
   Result Draw(Frame&);
+  Result DrawClipped(Frame&);
   Result DrawWithoutStreams(Frame&);
   void ReplaceTiledSources(Frame&);
-  void DeTile(Frame&, u32 stream, ResourceFormat);
   void RestoreTiledSources(const Frame&);
   void PrepareFrameRateConversion(Frame&);
   Result StoreFrameRecord(const Frame&);
@@ -83,20 +86,22 @@ class K100VideoProcess : public RootObject {
 
   // --- Enhancement (filter_chain)
 
-  // The picture becomes the enhanced one; it goes to `orNull` unless a later step puts it
-  // elsewhere.
-  Result RunEnhancement(Frame&, VideoResource* orNull, Picture*);
-  Result RunFilterChain(Frame&, VideoResource* to, Picture*);
+  // The picture becomes the enhanced one, wherever that is.
+  Result RunEnhancement(Frame&, Picture*);
+  // The same without the post-filter, and at a place of the caller's choice.
+  Result RunFilterChain(Frame&, const Picture& to, Picture*);
   Result RunPostFilter(Frame&, Picture*);
+  bool IsWrittenInPlace(const Chain&, const Picture& to) const;
+  Result Collect(Chain&, const Picture& to, const FloatRect& from);
   Result PushHistory(Chain&);
-  Result ChooseSurfaces(Chain&);
-  Result RunStages(Chain&);
-  Result RunColors(Chain&, VideoResource* to, VideoResource* luma);
-  Result RunChromaCorrector(Chain&, VideoResource* from);
-  Result RunDetail(Chain&, VideoResource* from);
-  Result RunContrast(Chain&);
-  Result RunCameraShake(Chain&);
-  Result CopyPlane(const Chain&, u32 plane, const Picture& to, const Picture& from);
+  Result RunFilters(Chain&, VideoResource* to);
+  Result RunStages(Chain&, VideoResource* to);
+  Result RunColors(Chain&, VideoResource* to);
+  Result RunAdaptivity(Chain&, VideoResource* to, VideoResource* toChroma);
+  Result RunDetail(Chain&, VideoResource* to);
+  Result RunContrast(Chain&, VideoResource* to);
+  Result RunCameraShake(Chain&, VideoResource* to);
+  Result RunFrameRateConversion(Chain&, VideoResource* to);
 
   // --- Composition (composition)
 
@@ -113,7 +118,7 @@ class K100VideoProcess : public RootObject {
   BicubicScaler* GetScaler(VideoDevice*);
 
   u32 creationWord_ = 0;
-  VideoResource* target_ = nullptr;
+  VideoResource *target_ = nullptr, *picture_ = nullptr;
   std::unique_ptr<u32> registration_;
   bool isFrameRateSuspended_ = false;
 
@@ -129,7 +134,7 @@ class K100VideoProcess : public RootObject {
   std::unique_ptr<ScalingOperation> scaling_;
   std::unique_ptr<BicubicScaler> scaler_;
   std::unique_ptr<SubstreamBlendCscPass> substreamConversion_;
-  std::unique_ptr<ComputePassCache> deTiler_;  // before family 143; later ones use the scaler
+  std::unique_ptr<ComputePassCache> deTiler_;
 
   std::unique_ptr<TemporalDenoiseFilter> denoise_;
   std::unique_ptr<LegacyColorEnhance> colorEnhance_;
@@ -146,26 +151,20 @@ class K100VideoProcess : public RootObject {
   std::unique_ptr<FrcBase> frameRate_;
 
   enum WorkSurfaceUse : u32 {
-    kFirstStage,
     kComposition,
     kScaledComposition,
-    kBeforeContrast,
-    kStabilised,
-    kConvertedRate,
-    kEnlarged,
+    kDenoised,
+    kColored,
     kAdaptive,
     kWithoutMosquitoes,
+    kBeforeContrast,
+    kBeforeStabilisation,
+    kEnhanced,
+    kEnlarged,
     kWorkSurfaceCount
   };
   WorkSurface surfaces_[kWorkSurfaceCount];
   FrameHistory history_;
-
-  // Pictures in a layout that filters can read, by stream, and the streams' own ones meanwhile.
-  struct DeTiled {
-    WorkSurface copy;
-    VideoResource* replaced = nullptr;
-  };
-  DeTiled deTiled_[StreamDesc::kMaxSamples];
 
   FilterDecision decision_;
   bool sharpensEnlarged_ = false;  // the post-filter

@@ -1,5 +1,3 @@
-#include "core/device/processing_node.h"
-#include "gpu/commands/command_writer.h"
 #include "shader/passes/deinterlace_stage.h"
 #include "vp/legacy/k100_frame.h"
 
@@ -23,11 +21,7 @@ Result K100VideoProcess::Draw(Frame& frame) {
       (frame.hasSubstreams || frame.target->format != ResourceFormat::P010)) {
     return ProcessDirectly(frame);
   }
-  // The last filters leave the picture where it was.
-  const bool mayMove = !decision_.stabilises && decision_.frameRateVersion == 0;
-  if (isDirect && frame.isEnhanced && (mayMove || AreEqual(from, to))) {
-    return EnhanceDirectly(frame);
-  }
+  if (isDirect && frame.isEnhanced) return EnhanceDirectly(frame);
   if (!frame.hasSubstreams) return ProcessAlone(frame);
   if (!frame.hasProcAmp && frame.keepsFormat) return ComposeOnTarget(frame);
 
@@ -79,8 +73,9 @@ Result K100VideoProcess::ProcessDirectly(Frame& frame) {
   if (frame.hasBackground) {
     result = FillBackground(frame, frame.target, &frame.main->destination);
   }
-  VideoResource* to = frame.target;
-  if (result == kResultOk) result = Process(frame, &to, true);
+  const bool mayStay = frame.request.mayStayInPlace && !frame.hasBackground && !frame.hasSubstreams;
+  picture_ = frame.target;
+  if (result == kResultOk) result = Process(frame, &picture_, !mayStay);
   return result == kResultOk && frame.hasSubstreams ? ComposeSubstreams(frame, frame.target)
                                                     : result;
 }
@@ -88,17 +83,18 @@ Result K100VideoProcess::ProcessDirectly(Frame& frame) {
 Result K100VideoProcess::EnhanceDirectly(Frame& frame) {
   const FloatRect& to = frame.main->destination;
   Result result = kResultOk;
-  if (frame.hasBackground) result = FillBackground(frame, frame.target, &to);
+  if (frame.target->format == ResourceFormat::NV12Stacked) {  // filters write whole frames
+    result = frame.target->ChangeLayoutFormat(frame.device, ResourceFormat::NV12Tiled);
+  }
+  if (result == kResultOk && frame.hasBackground) {
+    result = FillBackground(frame, frame.target, &to);
+  }
   Picture picture;
   if (result == kResultOk) result = ProcessIntermediate(frame, &picture);
-  if (result == kResultOk && frame.hasBackground) {
-    // An enlarging filter would not fit between the borders.
-    if (decision_.HasAny()) result = RunFilterChain(frame, frame.target, &picture);
-  } else if (result == kResultOk) {
-    result = RunEnhancement(frame, decision_.HasAny() ? frame.target : nullptr, &picture);
-  }
-  if (result == kResultOk && picture.surface != frame.target) {
-    result = frame.Blt(frame.target, picture.surface, to, picture.rect);
+  if (result == kResultOk) result = RunFilterChain(frame, {frame.target, to}, &picture);
+  // That one works on whole surfaces, and would not stop at the borders.
+  if (result == kResultOk && sharpensEnlarged_ && !frame.hasBackground) {
+    result = RunPostFilter(frame, &picture);
   }
   return result == kResultOk && frame.hasSubstreams ? ComposeSubstreams(frame, frame.target)
                                                     : result;
@@ -113,8 +109,7 @@ Result K100VideoProcess::ProcessAlone(Frame& frame) {
   Picture picture;
   if (result == kResultOk) result = ProcessIntermediate(frame, &picture);
   if (result == kResultOk && frame.isEnhanced) {
-    result = RunEnhancement(frame, nullptr, &picture);
-    if (!frame.hasBackground) frame.device->GetAuxObject(kEngineMain)->FinishFrame(frame.device);
+    result = RunEnhancement(frame, &picture);
   }
   return result == kResultOk ? ComposeToDestination(frame, picture, to) : result;
 }
@@ -135,7 +130,7 @@ Result K100VideoProcess::ComposeUnscaled(Frame& frame) {
   Result result = ProcessIntermediate(frame, &picture);
   if (result == kResultOk && decision_.HasAny()) {
     VideoResource* const composed = GetComposeSurface(frame);
-    result = composed != nullptr ? RunFilterChain(frame, composed, &picture) : kResultFailed;
+    result = composed != nullptr ? RunFilterChain(frame, {composed, to}, &picture) : kResultFailed;
   }
   if (result == kResultOk && sharpensEnlarged_) result = RunPostFilter(frame, &picture);
   return result == kResultOk ? FinishComposition(frame, picture) : result;
@@ -149,7 +144,7 @@ Result K100VideoProcess::ComposeOnTarget(Frame& frame) {
   }
   Picture picture;
   if (result == kResultOk) result = ProcessIntermediate(frame, &picture);
-  if (result == kResultOk && frame.isEnhanced) result = RunEnhancement(frame, nullptr, &picture);
+  if (result == kResultOk && frame.isEnhanced) result = RunEnhancement(frame, &picture);
   if (result == kResultOk) result = ConvertOrBlit(frame, frame.target, picture);
   return result == kResultOk ? ComposeSubstreams(frame, frame.target) : result;
 }
@@ -159,8 +154,7 @@ Result K100VideoProcess::ComposeScaled(Frame& frame) {
   Picture picture;
   Result result = ProcessIntermediate(frame, &picture);
   if (result == kResultOk && frame.isEnhanced) {
-    result = RunEnhancement(frame, nullptr, &picture);
-    if (!frame.hasBackground) frame.device->GetAuxObject(kEngineMain)->FinishFrame(frame.device);
+    result = RunEnhancement(frame, &picture);
     if (result == kResultOk && ComposeSubstreamScaled(frame, picture)) return kResultOk;
   }
   if (result != kResultOk) return result;

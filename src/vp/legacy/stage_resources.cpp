@@ -20,7 +20,10 @@ const VideoResource* GetMainPicture(const StreamDesc& request) {
 }
 
 bool CanStandFor(const VideoResource& surface, const VideoResource& picture) {
-  if (surface.width != picture.width || surface.height != picture.height) return false;
+  if (surface.width != picture.width || surface.height != picture.height ||
+      surface.protectedContent != picture.protectedContent) {
+    return false;
+  }
   if (surface.format == picture.format) return true;
   // A linear picture wants a linear surface.
   if (picture.format == ResourceFormat::NV12) return false;
@@ -39,11 +42,10 @@ VideoResource* ShaderPassResources::GetIntermediateSurface(VideoDevice* device,
   VideoResource* const held = intermediate_.Get();
   if (held != nullptr && CanStandFor(*held, *picture)) return held;
 
-  const bool isP010 = picture->format == ResourceFormat::P010;
-  const ResourceCreateDesc desc{.flags = picture->protectedContent ? kCreateProtected
-                                                                   : kCreateHeapGiven};
-  if (intermediate_.Ensure(device, picture->width, picture->height,
-                           isP010 ? ResourceFormat::NV12 : picture->format, desc) != kResultOk) {
+  const ResourceFormat format =
+      picture->format == ResourceFormat::P010 ? ResourceFormat::NV12 : picture->format;
+  if (intermediate_.EnsureFor(device, *picture, picture->width, picture->height, format) !=
+      kResultOk) {
     ROZ_LOG(kLogVideoProcess);
     return nullptr;
   }
@@ -58,9 +60,7 @@ VideoResource* ShaderPassResources::GetMatchingWorkSurface(VideoDevice* device,
                                                            const StreamDesc& request) {
   const VideoResource* const picture = GetMainPicture(request);
   if (picture == nullptr) return nullptr;
-  if (work_.Ensure(device, picture->width, picture->height, picture->format) != kResultOk) {
-    ROZ_LOG(kLogVideoProcess);
-  }
+  if (work_.EnsureFor(device, *picture) != kResultOk) ROZ_LOG(kLogVideoProcess);
   return work_.Get();
 }
 

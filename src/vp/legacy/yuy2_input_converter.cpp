@@ -22,34 +22,19 @@ namespace roz {
 Yuy2InputConverter::Yuy2InputConverter() : planePass_(kShaderOp104) {}
 
 Yuy2InputConverter::~Yuy2InputConverter() {
-  if (!copies_.empty()) ROZ_LOG(kLogVideoProcess);
+  if (scaler_ != nullptr) ROZ_LOG(kLogVideoProcess);
 }
 
 void Yuy2InputConverter::ReleaseResources(VideoDevice* device) {
   if (scaler_ != nullptr) scaler_->ReleaseResources(device);
   scaler_.reset();
-  copies_.clear();
-  replacedCount_ = 0;
+  ReleaseCopies();
   planePass_.Release();
-}
-
-Result Yuy2InputConverter::CreateResources(VideoDevice* device, const VideoResource& like,
-                                           u32 count) {
-  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreateBicubicScaler(device);
-  if (scaler_ == nullptr) return kResultFailed;
-  if (copies_.size() != count) copies_ = std::vector<Copy>(count);
-  for (Copy& copy : copies_) {
-    const Result result =
-        copy.picture.Ensure(device, like.width, like.height, ResourceFormat::NV12, {.heapType = 5});
-    if (result != kResultOk) return result;
-  }
-  return kResultOk;
 }
 
 Result Yuy2InputConverter::ConvertStreams(VideoDevice* device, const StreamDesc& request) {
   constexpr u32 kFilter = 3;
   const FilterProfileScope scope(device, kFilter);
-  replacedCount_ = 0;
   const SampleDesc* const main = request.GetStream(request.mainIndex);
   const CapManager* const manager = device->GetCapManager();
   const bool isSupported =
@@ -59,32 +44,23 @@ Result Yuy2InputConverter::ConvertStreams(VideoDevice* device, const StreamDesc&
       !Tune(*device, ROZ_TWEAK("ConvertYuy2Input"), isSupported)) {
     return kResultOk;
   }
-
-  Result result = CreateResources(device, *main->surface, request.streamCount);
-  for (u32 i = 0; i < request.streamCount && result == kResultOk; ++i) {
-    VideoResource* const from = request.streams[i]->surface;
-    SurfacePlanes* const to = copies_[i].picture.Get()->GetPlaneSet(kFrame);
-    SurfacePlanes* const packed = from != nullptr ? from->GetPlaneSet(kFrame) : nullptr;
-    if (to == nullptr || packed == nullptr) return kResultFailed;
-    const FloatRect rect = FloatRect::FromSize(from->width, from->height);
-    result = scaler_->RenderSecondary(device, to->GetPlane(0), to->GetPlane(1), packed->GetPlane(0),
-                                      rect, rect, ConvertedLines::All, {});
-  }
-  if (result != kResultOk) return result;
-
-  for (u32 i = 0; i < request.streamCount; ++i) {
-    copies_[i].replaced = request.streams[i]->surface;
-    request.streams[i]->surface = copies_[i].picture.Get();
-  }
-  replacedCount_ = request.streamCount;
-  return kResultOk;
+  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreateBicubicScaler(device);
+  return scaler_ != nullptr ? SubstituteStreams(device, request, ResourceFormat::NV12)
+                            : kResultFailed;
 }
 
-void Yuy2InputConverter::RestoreStreams(const StreamDesc& request) {
-  for (u32 i = 0; i < replacedCount_ && i < request.streamCount; ++i) {
-    request.streams[i]->surface = copies_[i].replaced;
-  }
-  replacedCount_ = 0;
+bool Yuy2InputConverter::NeedsCopy(const VideoDevice&, const VideoResource& picture,
+                                   ResourceFormat) const {
+  return picture.format == ResourceFormat::YUY2;
+}
+
+Result Yuy2InputConverter::ConvertPicture(VideoDevice* device, VideoResource* to,
+                                          VideoResource* from) {
+  SurfacePlanes *const planes = to->GetPlaneSet(kFrame), *const packed = from->GetPlaneSet(kFrame);
+  if (planes == nullptr || packed == nullptr) return kResultFailed;
+  const FloatRect rect = FloatRect::FromSize(from->width, from->height);
+  return scaler_->RenderSecondary(device, planes->GetPlane(0), planes->GetPlane(1),
+                                  packed->GetPlane(0), rect, rect, ConvertedLines::All, {});
 }
 
 Result Yuy2InputConverter::ConvertPlane(VideoDevice* device, SurfaceBase* from, SurfaceBase* to) {

@@ -373,7 +373,8 @@ Result SumColumns(const PipelineCall& c) {
 Result MeasureRegions(const PipelineCall& c) {
   constexpr u32 kSide = 3;
   const u32 quads = c.surfaces[1]->width / 4, height = c.surfaces[1]->height;
-  return Run(c, kShaderOp158, {DivideUp(quads / kSide, 32), 16, 3},
+  const bool isWide = c.GetPlane(1)->format == SurfaceFormat::R16;
+  return Run(c, isWide ? kShaderOp199 : kShaderOp158, {DivideUp(quads / kSide, 32), 16, 3},
              {{48, quads / kSide}, {64, height / kSide}, {80, kSide}},
              {c.GetPlane(1), c.GetPlane(0)}, {{16, quads, height}});
 }

@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "compute/surface_views.h"
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
-#include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
+#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
 #include "shader/pipeline/pass_constants.h"
@@ -21,104 +22,24 @@ bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats)
   return std::ranges::find(formats, format) != formats.end();
 }
 
-bool NeedsCopy(const VideoDevice& device, const SampleDesc* stream, ResourceFormat format) {
-  if (stream == nullptr || stream->surface == nullptr) return false;
-  const bool isTiled = stream->surface->format == ResourceFormat::NV12Tiled;
-  return Tune(device, ROZ_TWEAK("ConvertStream"), isTiled || format != ResourceFormat::NV12);
+// For planes of samples; the blitter knows tiles, too.
+bool HasPrograms(const VideoDevice& device) {
+  const GpuVariant variant = device.shell->factory->variant;
+  return variant >= GpuVariant::k130a && variant < GpuVariant::k143a;
 }
 
 }  // namespace
 
 void ComputePassCache::ReleaseResources(VideoDevice*) {
   threads_.Release();
-  for (Copy& copy : copies_) {
-    copy.picture.Release();
-    copy.time = 0;
-  }
+  ReleaseCopies();
 }
 
-// --- Streams
-
-bool ComputePassCache::Copy::IsOf(const SampleDesc& stream, ResourceFormat format) const {
-  const VideoResource* const copy = picture.Get();
-  return copy != nullptr && copy->format == format && time != 0 && time == stream.start &&
-         source == stream.surface && copy->width == source->width && copy->height == source->height;
+bool ComputePassCache::NeedsCopy(const VideoDevice& device, const VideoResource& picture,
+                                 ResourceFormat format) const {
+  const bool isTiled = picture.format == ResourceFormat::NV12Tiled;
+  return Tune(device, ROZ_TWEAK("ConvertStream"), isTiled || format != ResourceFormat::NV12);
 }
-
-Result ComputePassCache::SubstituteStreams(VideoDevice* device, const StreamDesc& streams,
-                                           ResourceFormat format) {
-  std::ranges::fill(replaced_, nullptr);
-  for (Copy& copy : copies_) copy.isTaken = false;
-
-  const u32 count = std::min(streams.streamCount, kCopies);
-  const bool hasReferences = streams.effectiveMode != 0;
-  bool needsCopy[kCopies] = {};
-  Copy* chosen[kCopies] = {};
-
-  // Copies that are there already come first, so that no other stream overwrites them.
-  for (u32 i = 0; i < count; ++i) {
-    const SampleDesc* const stream = streams.GetStream(i);
-    needsCopy[i] = (hasReferences || i == streams.mainIndex) && NeedsCopy(*device, stream, format);
-    if (!needsCopy[i]) continue;
-    const auto found = std::ranges::find_if(
-        copies_, [&](const Copy& copy) { return !copy.isTaken && copy.IsOf(*stream, format); });
-    if (found == std::end(copies_)) continue;
-    chosen[i] = found;
-    found->isTaken = true;
-  }
-  for (u32 i = 0; i < count; ++i) {
-    if (!needsCopy[i]) continue;
-    SampleDesc& stream = *streams.GetStream(i);
-    if (chosen[i] == nullptr) {
-      chosen[i] = FindFreeCopy(*stream.surface, format);
-      const Result result = MakeCopy(device, chosen[i], stream, format);
-      if (result != kResultOk) return result;
-    }
-    replaced_[i] = stream.surface;
-    stream.surface = chosen[i]->picture.Get();
-  }
-  return kResultOk;
-}
-
-void ComputePassCache::RestoreStreams(const StreamDesc& streams) {
-  for (u32 i = 0; i < std::min(streams.streamCount, kCopies); ++i) {
-    if (replaced_[i] != nullptr) streams.GetStream(i)->surface = replaced_[i];
-    replaced_[i] = nullptr;
-  }
-}
-
-// Best one that has the right size; there are as many as there can be streams.
-ComputePassCache::Copy* ComputePassCache::FindFreeCopy(const VideoResource& like,
-                                                       ResourceFormat format) {
-  Copy* found = nullptr;
-  for (Copy& copy : copies_) {
-    if (copy.isTaken) continue;
-    const VideoResource* const picture = copy.picture.Get();
-    if (picture != nullptr && picture->width == like.width && picture->height == like.height &&
-        picture->format == format) {
-      return &copy;
-    }
-    if (found == nullptr) found = &copy;
-  }
-  return found;
-}
-
-Result ComputePassCache::MakeCopy(VideoDevice* device, Copy* copy, const SampleDesc& stream,
-                                  ResourceFormat format) {
-  const VideoResource& source = *stream.surface;
-  copy->isTaken = true;
-  copy->time = 0;
-  const u32 flags = source.protectedContent ? kCreateProtected : kCreateHeapGiven;
-  Result result =
-      copy->picture.Ensure(device, source.width, source.height, format, {.flags = flags});
-  if (result == kResultOk) result = ConvertPicture(device, copy->picture.Get(), stream.surface);
-  if (result != kResultOk) return result;
-  copy->time = stream.start;
-  copy->source = &source;
-  return kResultOk;
-}
-
-// --- Pictures and planes
 
 Result ComputePassCache::ConvertPicture(VideoDevice* device, VideoResource* to,
                                         VideoResource* from) {
@@ -147,9 +68,12 @@ Result ComputePassCache::ConvertPlanes(VideoDevice* device, VideoResource* to,
 Result ComputePassCache::ConvertPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
   using enum SurfaceFormat;
   constexpr u32 kOneComponent = 190, kTwoComponents = 191;
-  if (to == nullptr || from == nullptr || !IsOneOf(to->format, {R8, RG8, R16, RG16}) ||
+  if (to == nullptr || from == nullptr) return kResultFailed;
+  if (!HasPrograms(*device) || !IsOneOf(to->format, {R8, RG8, R16, RG16}) ||
       !IsOneOf(from->format, {R8, RG8, R16, RG16})) {
-    return kResultFailed;
+    const FloatRect common =
+        FloatRect::FromSize(std::min(to->width, from->width), std::min(to->height, from->height));
+    return device->surfaceBlitter->ConvertSurfaceRect(device, to, from, &common, &common);
   }
   const Result result = EnsureThreads(device, from->width, from->height);
   if (result != kResultOk) return result;

@@ -32,13 +32,13 @@ class SilverDcFilter : public RootObject {
     f32 chromaA = 0.15f, chromaB = 0.15f;
   };
 
-  Result Prepare(VideoDevice*, const VideoResource& to, const FloatRect& shownRect,
-                 const FloatRect& rect, u32 modes);
+  Result Prepare(VideoDevice*, const VideoResource& to, const VideoResource& from,
+                 const FloatRect& shownRect, const FloatRect& rect, u32 modes);
   void ChooseParameters(const VideoDevice&, const FloatRect& shownRect, u32 modes);
   Result WriteConstants(VideoDevice*);
   Result Start(VideoDevice*, VideoResource* to, VideoResource* from);
   Result Filter(VideoDevice*, VideoResource* to, VideoResource* from);
-  Result AnalyzeContrast(VideoDevice*, VideoResource* to, const VideoResource& from, f32* gain);
+  Result AnalyzeContrast(VideoDevice*, const VideoResource& from, f32* gain);
   void DrawLabels(VideoDevice*, VideoResource* to, const VideoResource& from, f32 gain);
   bool HasContrast() const { return (parameters_.modes & kContrast) != 0; }
 

@@ -34,7 +34,8 @@ Result DirectionalScaler::Execute(VideoDevice* device, VideoResource* to, VideoR
   constexpr ResourceCreateDesc kDesc = {.heapType = 5};
   Result result = matrix_.Ensure(device, 60, 1, ResourceFormat::XRGB8888, kDesc);
   if (result == kResultOk) {
-    result = intermediate_.Ensure(device, 2 * height, from->width, ResourceFormat::X8, kDesc);
+    result =
+        intermediate_.EnsureFor(device, *from, 2 * height, from->width, ResourceFormat::X8, kDesc);
   }
   if (result == kResultOk && !isMatrixWritten_) {
     result = WriteBuffer(device, matrix_.Get(), kLockRewrite, rows_, sizeof(rows_));

@@ -52,6 +52,7 @@ bool IsCallProgram(const DeviceShell& shell) {
       kPrograms, [path](const char* program) { return std::strstr(path, program) != nullptr; });
 }
 
+// That scaler doubles NV12 where it is: neither it nor its corner can go elsewhere.
 bool PrefersDirectional(const VideoDevice& device, const VideoResource& from,
                         const FloatRect& toRect, const FloatRect& fromRect) {
   constexpr u32 kDirectionalBit = 1 << 6, kWholeFrameBit = 1 << 1, kWidth = 1920;
@@ -64,7 +65,8 @@ bool PrefersDirectional(const VideoDevice& device, const VideoResource& from,
   if (tweaks != nullptr) isWanted = tweaks->GetUInt(ROZ_TWEAK("ScalerDirectional"), isWanted);
   const Ratios ratios(toRect, fromRect);
   if (isWanted == 0 || ratios.x != 0.5f || ratios.y != 0.5f || from.width != kWidth ||
-      fromRect.top != 0 || toRect.top != 0) {
+      !from.IsNv12Family() || fromRect.top != 0 || toRect.top != 0 ||
+      toRect.left != 2 * fromRect.left) {
     return false;
   }
   return fromRect.right - fromRect.left == f32(kWidth) ||

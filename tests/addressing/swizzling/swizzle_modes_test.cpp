@@ -348,6 +348,36 @@ TEST(SwizzleModes, MetadataOfDepth) {
   EXPECT_EQ(engine->ComputeDepthMetaInfo(surface, &info), SurfAddrInvalidParams);
 }
 
+// Levels that share a block have their own parts of it.
+TEST(SwizzleModes, MetadataOfEachLevelHasAPlaceOfItsOwn) {
+  constexpr u32 kLevels = 9;
+  const auto engine = CreateAddressing<Earlier>(MakeInput(141, 2, 0));
+  for (u32 i = 0; i < 40 * 40; ++i) {
+    const u32 width = 100 + i % 40 * 331, height = 100 + i / 40 * 331;
+    SCOPED_TRACE(testing::Message() << width << " x " << height);
+    E13MetaMipInfo levels[kLevels];
+    E13MetaInfo info;
+    info.mipInfo = levels;
+    ASSERT_EQ(engine->ComputeDepthMetaInfo({.flags = kMetaPipeAligned,
+                                            .swizzleMode = SwizzleMode64kZX,
+                                            .width = width,
+                                            .height = height,
+                                            .numMipLevels = kLevels},
+                                           &info),
+              SurfAddrOk);
+    const u32 columns = info.pitch / info.block.width, rows = info.height / info.block.height;
+    std::set<std::tuple<u32, u32, u32>> taken;  // blocks, or places within them
+    for (const E13MetaMipInfo& level : levels) {
+      for (u32 y = level.y; y < level.y + level.height; ++y) {
+        for (u32 x = level.x; x < level.x + level.width; ++x) {
+          ASSERT_TRUE(x < columns && y < rows) << x << ' ' << y;
+          ASSERT_TRUE(taken.emplace(x, y, level.offset).second) << x << ' ' << y;
+        }
+      }
+    }
+  }
+}
+
 // Entries have places of their own; those of colour lead back to their pixels.
 TEST(SwizzleModes, MetadataEntriesAreOneToOne) {
   for (const u32 family : {141, 143}) {

@@ -14,7 +14,7 @@ class FakeTileModeEngine final : public TileModeAddressing {
   static constexpr u32 kMacroTileIndex = 10;  // the only index that it knows
 
   MacroTileDims macro = {128, 32, 8192};
-  u32 sliceAlign = 1;
+  u32 sliceAlign = 1, resultFlags = 0;
   mutable SurfaceInfoInput seen;
   mutable u32 reductions = 0;
 
@@ -23,6 +23,7 @@ class FakeTileModeEngine final : public TileModeAddressing {
   u32 ComputeSurfaceInfo(const SurfaceInfoInput& in, SurfaceInfoOutput& out) const override {
     seen = in;
     out.tileMode = in.tileMode;
+    out.resultFlags = resultFlags;
     out.pitch = AlignUp(in.width, 8);
     out.height = AlignUp(in.height, 8);
     out.depth = AlignUp(in.numSlices, sliceAlign);

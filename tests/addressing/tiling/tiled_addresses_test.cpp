@@ -173,8 +173,9 @@ TEST_F(TiledAddresses, EquationsGiveTheAddressInABlock) {
     std::set<u32> seen;
     for (const u32 mode : {kTileModeMicro, kTileModeMacro, kTileModeBlock}) {
       for (const u32 type : {kTileTypeDisplay, kTileTypeThin}) {
-        for (u32 size = 0; size < 5; ++size) {
-          SCOPED_TRACE(testing::Message() << family << ' ' << mode << ' ' << type << ' ' << size);
+        for (u32 i = 0; i < 10; ++i) {
+          const u32 size = i % 5, flags = i < 5 ? 0 : u32(kSurfaceWholeBlocks64K);
+          SCOPED_TRACE(testing::Message() << family << ' ' << mode << ' ' << type << ' ' << i);
           TileInfo tiles;
           SurfaceInfoOutput info = {.tileInfo = &tiles};
           const SurfaceInfoInput wanted = {.tileMode = mode,
@@ -183,7 +184,7 @@ TEST_F(TiledAddresses, EquationsGiveTheAddressInABlock) {
                                            .width = 1024,
                                            .height = 512,
                                            .numSlices = 1,
-                                           .surfaceFlags = kSurfaceWantEquationOnly,
+                                           .surfaceFlags = kSurfaceWantEquationOnly | flags,
                                            .tileType = type};
           if (SurfAddrComputeSurfaceInfo(object.get(), wanted, info) != SurfAddrOk ||
               info.equationIndex == ~0u) {

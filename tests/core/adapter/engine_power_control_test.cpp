@@ -5,7 +5,7 @@
 #include "core/device/device_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
 namespace roz {

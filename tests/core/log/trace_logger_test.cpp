@@ -8,7 +8,7 @@
 #include "core/library_lifetime.h"
 #include "core/log/log_levels.h"
 #include "core/settings/driver_settings.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/os/displays.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -7,7 +7,7 @@
 #include "core/registry/service_registry.h"
 #include "core/registry/slot_table_base.h"
 #include "core/settings/driver_settings.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

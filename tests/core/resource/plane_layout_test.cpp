@@ -267,8 +267,7 @@ TEST_F(OwnLayout, ChangesBetweenTheThree) {
   EXPECT_EQ(resource.GetPlaneSet(kTopField), nullptr);
   ExpectPlanes(resource,
                {{kFrame, 0, 60, 60, 64, 1, 64, 0}, {kFrame, 1, 30, 30, 32, 2, 32, 0x1000}});
-  const bool hasExtraChroma = device.shell->familyCaps->GetDecoderFlag(13);
-  EXPECT_EQ(resource.CountPlanes(), hasExtraChroma ? 3u : 2u);
+  EXPECT_EQ(resource.CountPlanes(), 2u);
 
   ASSERT_EQ(resource.ChangeLayoutFormat(&device, ResourceFormat::NV12Stacked), kResultOk);
   EXPECT_EQ(resource.GetPlaneSet(kFrame), nullptr);

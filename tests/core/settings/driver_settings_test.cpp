@@ -6,7 +6,7 @@
 #include <set>
 
 #include "core/settings/setting_table.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/fake_device.h"
 
 namespace roz {

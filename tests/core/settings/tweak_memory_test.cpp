@@ -7,7 +7,7 @@
 #include <cstring>
 
 #include "core/settings/driver_settings.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -41,6 +41,16 @@ TEST(SurfaceBlitter, FiltersRgbOnlyWhereTheSizeChanges) {
   EXPECT_EQ(run(kBlitFilter, &whole), copy);
   EXPECT_NE(run(kBlitFilter, &part), copy);
 
+  VideoResource *video = nullptr, *packed = nullptr;
+  device.CreateDefaultResource(&video, 64, 32, ResourceFormat::NV12);
+  device.CreateDefaultResource(&packed, 64, 32, ResourceFormat::YUY2);
+  EXPECT_EQ(blitter.BltWithFormats(&device, packed, video), kResultOk);
+  EXPECT_EQ(blitter.BltWithFormats(&device, packed, video, nullptr, nullptr, {.rotation = 90}),
+            kResultFailed)
+      << "can't be turned";
+  device.DestroyResource(video);
+  device.DestroyResource(packed);
+
   device.DestroyResource(to);
   device.DestroyResource(from);
   blitter.ReleaseResources(&device);

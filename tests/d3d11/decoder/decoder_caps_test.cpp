@@ -11,7 +11,7 @@
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx11_host.h"
 
 namespace roz {

@@ -2,7 +2,7 @@
 
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/dx9_video_device.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx11_host.h"
 
 namespace roz {

@@ -11,7 +11,7 @@
 #include "d3d11/processor/host_video_processor.h"
 #include "d3d11/resource/dx11_resource.h"
 #include "d3d11/resource/dxgi_formats.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx11_host.h"
 
 namespace roz {
@@ -50,20 +50,24 @@ class ProcessorTest : public testing::Test {
   }
   HostVideoProcessor& GetProcessor() { return *processor.Get<HostVideoProcessor>(); }
 
-  Dx11Resource* CreateSurface(u32 format, u32 width, u32 height, u32 slices = 1) {
-    surfaces.push_back(host.CreateResource(format, width, height, {.arraySize = slices}));
+  Dx11Resource* CreateSurface(u32 format, u32 width, u32 height,
+                              const ResourceDescription11& more = {}) {
+    surfaces.push_back(host.CreateResource(format, width, height, more));
     return surfaces.back();
   }
-  HostObject11* CreateInput(Dx11Resource* surface) {
+  HostObject11* CreateInput(Dx11Resource* surface, u32 firstSlice = 0) {
     inputViews.push_back(new HostObject11);
-    const InputViewCreate11 in = {.resource = surface, .enumerator = &enumerator};
+    const InputViewCreate11 in = {
+        .resource = surface, .enumerator = &enumerator, .firstSlice = firstSlice, .sliceCount = 1};
     EXPECT_EQ(host.CallVideo(52, &in, inputViews.back(), 0u), 0);
     return inputViews.back();
   }
-  HostObject11* CreateOutput(Dx11Resource* surface, u32 slice = 0) {
+  HostObject11* CreateOutput(Dx11Resource* surface, u32 sliceCount = 0, u32 firstSlice = 0) {
     outputViews.push_back(new HostObject11);
-    const OutputViewCreate11 in = {
-        .resource = surface, .enumerator = &enumerator, .firstArraySlice = slice};
+    const OutputViewCreate11 in = {.resource = surface,
+                                   .enumerator = &enumerator,
+                                   .firstSlice = firstSlice,
+                                   .sliceCount = sliceCount};
     EXPECT_EQ(host.CallVideo(55, &in, outputViews.back(), 0u), 0);
     return outputViews.back();
   }

@@ -131,14 +131,14 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
   constexpr Case kCases[] = {
       {"NV12", 1, kDxgiNv12, kDxgiNv12, 9, 0, 0},
       {"YUY2", 1, kDxgiYuy2, kDxgiYuy2, 9, 0, 1},
-      {"two, ST 2084", 2, kDxgiP010, kDxgiP010, 13, 0, 1},
-      {"two, gamma 2.2", 2, kDxgiP010, kDxgiP010, 9, 0, 0},
-      {"two, as bright as the output", 2, kDxgiP010, kDxgiP010, 13, 1000, 0},
-      {"two, brighter", 2, kDxgiP010, kDxgiP010, 13, 2000, 1},
-      {"three, as bright as the output", 3, kDxgiP010, kDxgiP010, 9, 1000, 1},
+      {"two, ST 2084", 2, kDxgiP010, kDxgiBgra8, 13, 0, 1},
+      {"two, gamma 2.2", 2, kDxgiP010, kDxgiBgra8, 9, 0, 0},
+      {"two, as bright as the output", 2, kDxgiP010, kDxgiBgra8, 13, 1000, 0},
+      {"two, brighter", 2, kDxgiP010, kDxgiBgra8, 13, 2000, 1},
+      {"three, as bright as the output", 3, kDxgiP010, kDxgiBgra8, 9, 1000, 1},
+      {"two on ten bits of video", 2, kDxgiP010, kDxgiP010, 9, 0, 1},
   };
   CreateProcessor();
-  Set(kSetting_EnablePCOMShaders, 1);  // only kernels write ten bits
   Set(kSetting_EnableYUY2ToYUY2, 1);
   Set(kSetting_ToneMapper_Enable, 3);
   HostVideoProcessor& state = GetProcessor();
@@ -213,7 +213,7 @@ TEST_F(ProcessorTest, FindsTheViewsOfBothEyes) {
   CreateProcessor();
   Dx11Resource* const surfaceA = CreateSurface(kDxgiNv12, 1920, 1080);
   Dx11Resource* const surfaceB = CreateSurface(kDxgiNv12, 1920, 1080);
-  Dx11Resource* const target = CreateSurface(kDxgiBgra8, 1920, 1080, 2);
+  Dx11Resource* const target = CreateSurface(kDxgiBgra8, 1920, 1080, {.arraySize = 2});
   HostObject11* const flat = CreateOutput(target);
   HostObject11* const stereo = CreateOutput(target, 2);
   HostObject11 *const a = CreateInput(surfaceA), *const b = CreateInput(surfaceB);

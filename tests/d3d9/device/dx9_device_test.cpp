@@ -5,7 +5,7 @@
 #include "core/resource/video_resource.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 
 namespace roz {

@@ -3,7 +3,7 @@
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 #include "tests/d3d9/counted_memory.h"
 

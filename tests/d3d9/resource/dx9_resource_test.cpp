@@ -12,7 +12,7 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/resource/heap_placement.h"
 #include "gpu/surfaces/surface_base.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 
 namespace roz {

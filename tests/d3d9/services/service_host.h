@@ -6,7 +6,7 @@
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
 #include "platform/host/hresults.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 
 namespace roz {

@@ -14,7 +14,7 @@
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/dx9_host.h"
 
 namespace roz {

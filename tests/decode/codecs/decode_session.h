@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <memory>
@@ -76,7 +77,7 @@ class DecodeSession {
       views[i].resource->Lock(&device, 0);
       views[i].size = u32(bytes.size());
       views[i].macroblockCount = buffers[i].macroblockCount;
-      std::memcpy(device.GetPixels(views[i].resource), bytes.data(), bytes.size());
+      std::ranges::copy(bytes, device.GetPixels(views[i].resource));
       pointers.push_back(&views[i]);
     }
     const Result result = decoder->SubmitBuffers(&device, u32(pointers.size()), pointers.data());

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "core/settings/driver_settings.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 

@@ -20,9 +20,10 @@ u32 WordAt(std::span<const u8> buffer, u32 offset) {
   return word;
 }
 
-std::vector<u8> MakeBuffer(const DecodeFamilyTraits& traits) {
+std::vector<u8> MakeBuffer(const DecodeFamilyTraits& traits, u32 logMode = 0) {
   FeedbackTemplate source;
   EXPECT_EQ(source.Create(traits), kResultOk);
+  source.SetLogMode(logMode);
   return {source.Get().begin(), source.Get().end()};
 }
 
@@ -67,12 +68,11 @@ TEST(DecodeFeedback, SectionsAreThoseOfTheFamily) {
   EXPECT_EQ(MakeBuffer(traits).size(), 44u);
 
   for (u32 type = 1; type <= 9; ++type) traits.hasFeedbackSection[type] = true;
-  traits.pipeCount = 9;
-  std::vector<u8> buffer = MakeBuffer(traits);
+  std::vector<u8> buffer = MakeBuffer(traits, 9);
   ASSERT_EQ(buffer.size(), 44u + 9 * 16 + 81324);
   EXPECT_EQ(WordAt(buffer, 28 + 16), 9u);  // stands second
   EXPECT_EQ(WordAt(buffer, 28 + 16 + 4), 44u + 9 * 16 + 140);
-  EXPECT_EQ(WordAt(FindFeedbackSection(buffer, 7), 0), 4u);  // never more pipes than these
+  EXPECT_EQ(WordAt(FindFeedbackSection(buffer, 7), 0), 4u);  // the block knows no more modes
   EXPECT_EQ(FindFeedbackSection(buffer, 3).size(), 65536u);
 
   // What the GPU writes is not trusted.
@@ -85,12 +85,11 @@ TEST(DecodeFeedback, SectionsAreThoseOfTheFamily) {
             kResultFailed);
 }
 
-TEST(DecodeFeedback, FlatTemplatesTellThePipeCount) {
+TEST(DecodeFeedback, FlatTemplatesTellTheLogMode) {
   DecodeFamilyTraits traits;
-  traits.pipeCount = 2;
-  EXPECT_EQ(WordAt(MakeBuffer(traits), 184), 2u);
+  EXPECT_EQ(WordAt(MakeBuffer(traits, 2), 184), 2u);
   traits.usesLargeFeedback = true;
-  EXPECT_EQ(WordAt(MakeBuffer(traits), 184), 2u);
+  EXPECT_EQ(WordAt(MakeBuffer(traits, 2), 184), 2u);
 }
 
 }  // namespace

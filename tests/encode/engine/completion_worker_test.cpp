@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <vector>
+
+#include "platform/os.h"
 
 namespace roz {
 namespace {
@@ -60,6 +63,33 @@ TEST_F(CompletionWorkerTest, SaysNothingOfWorkThatNobodyCanWaitFor) {
   ASSERT_TRUE(hasLast.Wait(kLimitMs));
   worker.Stop();
   EXPECT_EQ(tags, (std::vector<u64>{1, 3}));
+}
+
+// That is when applications close their encoders.
+TEST_F(CompletionWorkerTest, CanBeStoppedRightAfterItsLastNotice) {
+  for (u32 round = 0; round < 500; ++round) {
+    std::atomic<bool> isTold = false;
+    ASSERT_EQ(worker.Start([](u32) { return true; }, [&](u64) { isTold = true; }), kResultOk);
+    worker.Push(1, 1);
+    while (!isTold) os::Sleep(0);
+    worker.Stop();
+  }
+}
+
+TEST_F(CompletionWorkerTest, AsksAgainAndAgainWhereThereIsNothingToWaitFor) {
+  std::atomic<u32> questionCount = 0;
+  ASSERT_EQ(worker.Start([](u32) { return false; },
+                         [&](u64 tag) {
+                           tags.push_back(tag);
+                           hasLast.Set();
+                         },
+                         [&](u64 tag) { return tag == 1 && ++questionCount == 3; }),
+            kResultOk);
+  worker.PushUnsignalled(1);
+  worker.PushUnsignalled(2);  // is never done
+  ASSERT_TRUE(hasLast.Wait(kLimitMs));
+  worker.Stop();
+  EXPECT_EQ(tags, std::vector<u64>{1});
 }
 
 TEST_F(CompletionWorkerTest, StopDropsWhatStillWaits) {

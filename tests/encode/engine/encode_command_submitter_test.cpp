@@ -43,6 +43,37 @@ TEST_F(EncodeCommandSubmitterTest, TheBlockChoosesTheEngine) {
   }
 }
 
+TEST_F(EncodeCommandSubmitterTest, OthersWaitForWhatATaskUses) {
+  VideoResource* resources[3] = {};
+  for (VideoResource*& resource : resources) {
+    ASSERT_EQ(device.CreateDefaultResource(&resource, 64, 16, ResourceFormat::X8), kResultOk);
+  }
+  const auto& [own, read, written] = resources;
+  const auto at = [](VideoResource* resource, BufferUse use) {
+    return EngineAddress{resource->GetPlaneSet(kFrame)->GetPlane(0), 0, 4, resource, use};
+  };
+  const u32 words[2] = {};
+  const EngineAddress addresses[] = {at(own, BufferUse::Own), at(read, BufferUse::Read),
+                                     at(written, BufferUse::Read), at(written, BufferUse::Written)};
+
+  EncodeCommandSubmitter submitter(0);
+  ASSERT_EQ(submitter.Begin(&device), kResultOk);
+  ASSERT_EQ(submitter.Submit(&device, {.words = words, .addresses = addresses}), kResultOk);
+  const std::pair<FenceEvent::Kind, VideoResource*> expected[] = {
+      {FenceEvent::kWaitFirst, read},
+      {FenceEvent::kWaitSecond, written},
+      {FenceEvent::kSignalSecond, read},
+      {FenceEvent::kSignalFirst, written}};
+  ASSERT_EQ(device.fences.size(), std::size(expected));
+  for (u32 i = 0; i < std::size(expected); ++i) {
+    EXPECT_EQ(device.fences[i].kind, expected[i].first);
+    EXPECT_EQ(device.fences[i].resource, expected[i].second);
+    EXPECT_EQ(device.fences[i].submissionCount, i / 2);
+  }
+  submitter.End();
+  for (VideoResource* const resource : resources) device.DestroyResource(resource);
+}
+
 TEST_F(EncodeCommandSubmitterTest, TakesAFullPackageAndNoMore) {
   VideoResource* resource = nullptr;
   ASSERT_EQ(device.CreateDefaultResource(&resource, 256, 16, ResourceFormat::X8), kResultOk);
@@ -54,8 +85,7 @@ TEST_F(EncodeCommandSubmitterTest, TakesAFullPackageAndNoMore) {
   ASSERT_EQ(submitter.Begin(&device), kResultOk);
   const auto submit = [&](u32 wordCount, u32 addressCount) {
     return submitter.Submit(&device, {.words = std::span(words).first(wordCount),
-                                      .addresses = std::span(addresses).first(addressCount),
-                                      .input = resource});
+                                      .addresses = std::span(addresses).first(addressCount)});
   };
   EXPECT_EQ(submit(4096, 64), kResultOk);
   const Submission& submission = device.submissions.back();

@@ -1,8 +1,12 @@
+#include <algorithm>
+#include <map>
+#include <random>
 #include <string>
 
 #include "encode/h264/h264_header_writer.h"
 #include "encode/h264/h264_svc_header_writer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "tests/encode/h264_decoder.h"
 #include "tests/encode/pipeline/xep_stages.h"
 
 namespace roz {
@@ -92,6 +96,50 @@ struct H264HeaderWritersTest : XepStagesTest {
       if (package.id == kRefresh) return package.payload;
     }
     return {};
+  }
+
+  // What a decoder reads of the last picture.
+  H264CodedPicture ReadSliceHeader() const {
+    const auto header = std::ranges::find(packages, u32(kSliceHeader), &Package::id);
+    if (header == packages.end()) return {};
+    const std::vector<u32>& words = header->payload;
+    u32 position = 32;  // the unit's type has a word of its own
+    const auto read = [&](u32 count) {
+      u32 value = 0;
+      for (; count > 0; --count, ++position) {
+        value = value << 1 | (words[position / 32] >> (31 - position % 32) & 1);
+      }
+      return value;
+    };
+    const auto readUe = [&] {
+      u32 zeros = 0;
+      while (read(1) == 0) ++zeros;
+      return (1u << zeros) - 1 + read(zeros);
+    };
+
+    H264CodedPicture picture;
+    const u32 unit = words[0] >> 24;
+    picture.isIdr = (unit & 31) == 5;
+    picture.isReference = unit >> 5 != 0;
+    picture.type = readUe() == 7 ? 'I' : 'P';
+    readUe();  // parameter set
+    picture.frameNumber = read(4);
+    if (!sequence.isProgressive) picture.field = read(1) + read(1);
+    if (picture.isIdr) readUe();
+    picture.orderCount = read(4 + ComputeLog2MaxPocLsbMinus4(sequence.bPictureCount));
+    if (picture.type == 'P' && read(2) != 0) {  // the list has its own length, or another order
+      for (u32 operation = readUe(); operation != 3; operation = readUe()) {
+        picture.reorderings[0].push_back({operation, readUe()});
+      }
+    }
+    if (picture.isIdr) {
+      if (read(2) != 0) picture.markings = {{6, 0}};
+    } else if (picture.isReference && read(1) != 0) {
+      for (u32 operation = readUe(); operation != 0; operation = readUe()) {
+        picture.markings.push_back({operation, readUe()});
+      }
+    }
+    return picture;
   }
 
   using Package = XepEncoderBlock::Package;
@@ -213,9 +261,64 @@ TEST_F(H264HeaderWritersTest, RefreshesPartByPart) {
   sequence.intraRefreshMode = 1;  // once
   sequence.deblockingDisabled = true;
   Start();
-  for (const Window& window : {Window{2, 0, 6}, {2, 6, 6}, {2, 12, 7}, {0, 0, 0}}) {
+  for (const Window& window : {Window{2, 0, 6}, {2, 6, 6}, {2, 12, 8}, {0, 0, 0}}) {
     Run();
     EXPECT_EQ(GetRefresh(), window);
+  }
+}
+
+// Also those that get only the lower layers.
+TEST_F(H264HeaderWritersTest, DecodersReferToThePicturesThatTheEncoderMeans) {
+  constexpr u32 kPlaces[] = {1, 1, 2, 4};  // by layers
+  std::mt19937 random(15);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  const auto isRare = [&] { return below(8) == 0; };
+  for (u32 i = 0; i < 1000 && !HasFailure(); ++i) {
+    sequence.isProgressive = below(4) != 0;
+    const u32 layers = sequence.isProgressive ? 1 + below(4) : 1;
+    sequence.temporalLayerCount = layers;
+    sequence.longTermRefCount = sequence.isProgressive ? below(4) : 0;
+    sequence.longTermRefMode = below(2);
+    sequence.idrPeriod = below(2) * below(12);
+    sequence.referenceFrameCount =
+        sequence.isProgressive ? kPlaces[layers - 1] + sequence.longTermRefCount : 2;
+    parameters.pictureA.layersInUse = 1 + below(layers);
+    if (sequence.isProgressive) {
+      Start();
+    } else {
+      Start<H264HeaderWriter>();
+    }
+    const u32 highestLayer = below(4);
+    H264Decoder decoder({.maxReferences = sequence.referenceFrameCount,
+                         .frameNumberBits = 4,
+                         .orderCountBits = 4 + ComputeLog2MaxPocLsbMinus4(sequence.bPictureCount),
+                         .highestLayer = highestLayer,
+                         .allowsGaps = layers > 1});
+    std::map<i32, u32> tags;  // by place
+    std::string story;
+    for (u32 tag = 0; tag < 40; ++tag) {
+      if (isRare()) parameters.pictureA.layersInUse = 1 + below(layers);
+      H264PictureControlBlock control = {.typeRequest = isRare() ? below(3) : 0};
+      if (sequence.isProgressive) {
+        control.markLongTerm = sequence.longTermRefCount != 0 && isRare();
+        control.longTermIndex = below(std::max(sequence.longTermRefCount, 1u));
+        control.useLongTerm = isRare();
+        control.longTermMask = below(16);
+      } else {
+        control.field = 1 + tag % 2;
+      }
+      const Outcome outcome = Run(control);
+      H264CodedPicture picture = ReadSliceHeader();
+      picture.tag = tag;
+      picture.temporalLayer = outcome.layer;
+      story += testing::PrintToString(outcome) + "\n";
+      ASSERT_TRUE(decoder.Decode(picture)) << decoder.problem << ", stream " << i << "\n" << story;
+      if (outcome.reference >= 0 && outcome.layer <= highestLayer) {
+        ASSERT_EQ(decoder.lists[0].at(0), tags[outcome.reference]) << "stream " << i << "\n"
+                                                                   << story;
+      }
+      tags[outcome.place] = tag;
+    }
   }
 }
 

@@ -62,7 +62,7 @@ TEST(H264SyntaxWritersTest, SequenceParametersOfFieldsWithVui) {
   sequence.isProgressive = false;
   sequence.picOrderCountType = 2;
   sequence.cropBottom = 0;
-  sequence.codedWidth = sequence.codedHeight = 16;
+  sequence.codedWidth = 16, sequence.codedHeight = 32;  // two fields
   sequence.aspectRatio = {true, 255, 4, 3};
   sequence.overscan = {true, 1};
   sequence.videoSignal = {true, 5, 1, 1, 1, 6, 7};
@@ -167,7 +167,7 @@ TEST(H264SyntaxWritersTest, SliceHeaders) {
 }
 
 TEST(H264SyntaxWritersTest, BitsOfOrderCounts) {
-  const std::pair<u32, u32> cases[] = {{0, 1}, {1, 0},  {4, 0},  {5, 1}, {6, 1},
+  const std::pair<u32, u32> cases[] = {{0, 1}, {1, 1},  {4, 1},  {5, 1}, {6, 1},
                                        {7, 2}, {14, 2}, {15, 3}, {30, 3}};
   for (const auto& [bPictures, bits] : cases) {
     EXPECT_EQ(ComputeLog2MaxPocLsbMinus4(bPictures), bits) << bPictures;

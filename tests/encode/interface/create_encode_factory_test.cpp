@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/fake_device.h"
 
 namespace roz {

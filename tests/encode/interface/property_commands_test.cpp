@@ -360,18 +360,15 @@ TEST(PropertyCommandsTest, PresetsAndVuiOnlyBeforeTheStart) {
   EXPECT_EQ(encoder.Run(18, {1, 0, 1}), kEncodeOk);
 }
 
-TEST(PropertyCommandsTest, TheInterfacesDisagreeOnTheOrderOfTheDeviceValue) {
-  struct Case {
-    u32 type, command, first, second;
-  };
-  for (const auto& [type, command, first, second] : {Case{kHevc, 19, 7, 8}, {kH264, 17, 8, 7}}) {
+TEST(PropertyCommandsTest, DeviceValuesComeInTheDriversOrder) {
+  for (const auto& [type, command] : {std::pair{kHevc, 19u}, {kH264, 17u}}) {
     Encoder encoder(type);
     encoder.contexts[0]->engineInfo[0] = 7;
     encoder.contexts[0]->engineInfo[1] = 8;
     u32 values[2] = {};
     ASSERT_EQ(encoder.Run(command, {Encoder::At(values)}), kEncodeOk);
-    EXPECT_EQ(values[0], first);
-    EXPECT_EQ(values[1], second);
+    EXPECT_EQ(values[0], 7u);
+    EXPECT_EQ(values[1], 8u);
   }
 }
 

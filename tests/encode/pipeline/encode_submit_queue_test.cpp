@@ -105,7 +105,8 @@ TEST_F(EncodeSubmitQueueTest, APictureThatNobodyNamedIsRefused) {
 
 TEST_F(EncodeSubmitQueueTest, TheWorkerHearsOfPicturesOnly) {
   std::promise<u64> first;
-  ASSERT_EQ(worker.Start([](u32) { return true; }, [&](u64 tag) { first.set_value(tag); }),
+  ASSERT_EQ(worker.Start([](u32) { return true; }, [&](u64 tag) { first.set_value(tag); },
+                         [&](u64 id) { return queue.IsFinished(u32(id)); }),
             kResultOk);
   ASSERT_EQ(queue.Process(&device, pool->Get(&device, RequestKind::StartStream)), kResultOk);
   ASSERT_EQ(queue.Process(&device, NewPicture()), kResultOk);

@@ -9,7 +9,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/settings/driver_settings.h"
 #include "gpu/family/codec_bits.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "standin/adapter_presets.h"
 
 namespace roz {

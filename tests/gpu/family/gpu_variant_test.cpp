@@ -76,18 +76,16 @@ TEST(GpuFamilyFactory, MakesNothingForUnknownAdapters) {
 TEST(GpuFamilyFactory, LeavesOutWhatTheFamilyLacks) {
   const struct {
     GpuVariant variant;
-    bool hasToken, hasPassCache, hasSilverFilter, hasNoiseEstimator;
+    bool hasToken, hasSilverFilter, hasNoiseEstimator;
   } cases[] = {
-      {k110a, false, false, false, true}, {k125b, false, false, false, true},
-      {k130a, false, true, true, true},   {k135c, true, true, true, true},
-      {k141a, false, true, true, true},   {k142b, true, true, true, true},
-      {k143a, false, true, false, false}, {k146, false, true, false, false},
+      {k110a, false, false, true},  {k125b, false, false, true}, {k130a, false, true, true},
+      {k135c, true, true, true},    {k141a, false, true, true},  {k142b, true, true, true},
+      {k143a, false, false, false}, {k146, false, false, false},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(u32(test.variant));
     GpuFamilyFactory factory(test.variant);
     EXPECT_EQ(factory.CreateShellToken() != nullptr, test.hasToken);
-    EXPECT_EQ(factory.CreateComputePassCache() != nullptr, test.hasPassCache);
     EXPECT_EQ(factory.CreateSilverDcFilter() != nullptr, test.hasSilverFilter);
     EXPECT_EQ(factory.CreateDenoiseStrengthEstimator() != nullptr, test.hasNoiseEstimator);
   }

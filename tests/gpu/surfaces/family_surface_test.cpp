@@ -156,12 +156,12 @@ TEST(FamilySurface, BufferWithoutBaseReachesAllMemory) {
 TEST(FamilySurface, SyncCoversEveryBlockThatItTouches) {
   struct Case {
     GpuVariant variant;
-    u32 patchWord, sizeWord, baseWord, control;
+    u32 baseWord, control;
   };
-  const Case cases[] = {{k110a, 3, 2, 3, 0x86807FC0},
-                        {k130a, 3, 2, 3, 0x86847FC0},
-                        {k141a, 7, 2, 4, 0xFEC4FFF8},
-                        {k146, 8, 2, 4, 0xFEC4FFF8}};
+  const Case cases[] = {{k110a, 3, 0x86807FC0},
+                        {k130a, 3, 0x86847FC0},
+                        {k141a, 4, 0xFEC4FFF8},
+                        {k146, 4, 0xFEC4FFF8}};
   for (const Case& test : cases) {
     SCOPED_TRACE(&test - cases);
     SurfaceScene scene(test.variant);
@@ -171,12 +171,12 @@ TEST(FamilySurface, SyncCoversEveryBlockThatItTouches) {
     const Submission sync =
         scene.Submit(kEngineMain, [&] { scene.surface.SyncSurface(&scene.device); });
     EXPECT_EQ(sync.words[1], test.control);
-    EXPECT_EQ(sync.words[test.sizeWord], 257u);
+    EXPECT_EQ(sync.words[2], 257u);
     EXPECT_EQ(sync.words[test.baseWord], kAddress);
     const RecordedPatch& patch = sync.patches.at(0);
     EXPECT_EQ(patch.allocation, &kHandles);
     EXPECT_EQ(patch.type, 52u);
-    EXPECT_EQ(patch.word, test.patchWord);
+    EXPECT_EQ(patch.word, test.baseWord);
 
     const Submission without = scene.Submit(
         kEngineMain, [&] { scene.surface.SyncSurface(&scene.device); }, 0);

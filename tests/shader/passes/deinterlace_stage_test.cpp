@@ -72,7 +72,7 @@ const StageCase kCases[] = {
     {"TiledWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)"},
     {"TiledAndScaled", NV12Stacked, kMa1, kHalf, kWhole, "0,0,64,32<0,0,32,32"},
     {"TiledWindow", NV12Stacked, kWindow, kWhole, kWhole, ""},
-    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "", 0, true},
+    {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "8,8,72,40<0,0,64,32", 0, true},
     {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)",
      0, true},
     {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", 2, false, GpuVariant::k141a}};
@@ -127,6 +127,35 @@ TEST_P(Stage, PutsTheFrameInItsPlace) {
 
 INSTANTIATE_TEST_SUITE_P(All, Stage, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// What is measured for stabilisation beside the picture may fail.
+TEST(StageOfFrames, ShowsThePictureWithoutItsMotion) {
+  PassScene scene(GpuVariant::k130c);
+  GrantedFeatures features(*scene.device.shell);
+  features.Grant(FeatureId::ImageStabilization, 2);
+  SampleDesc sample = {.surface = scene.AddPicture(NV12, 720, 480, "Ss")};
+  sample.format.sampleFormat = kSampleProgressive;
+  sample.source = sample.destination = {0, 0, 720, 480};
+  StreamDesc request;
+  request.streams[request.streamCount++] = &sample;
+  VideoResource* target = scene.AddPicture(NV12, 720, 480, "Tt");
+  for (u32 creation = 1; creation < 20; ++creation) {
+    DeinterlaceStage stage;
+    ProcessingObjectCache cache;
+    FactoryObjectHolder estimators;
+    StabilizationParams stabilization;
+    ASSERT_EQ(stage.Initialize(&scene.device), kResultOk);
+    scene.device.failCreation = creation;
+    EXPECT_EQ(stage.Run(&scene.device, cache, estimators, &target, true, request, &stabilization),
+              kResultOk)
+        << creation;
+    EXPECT_EQ(stabilization.isMeasured, u32(scene.device.failCreation != 0));
+    scene.device.failCreation = 0;
+    stage.Release(&scene.device);
+    cache.ReleaseAll(&scene.device);
+    estimators.Release(&scene.device);
+  }
+}
 
 }  // namespace
 }  // namespace roz

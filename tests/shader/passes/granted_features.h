@@ -19,6 +19,7 @@ struct GrantedFeatures {
 
   void Grant(FeatureId feature, u32 modes) { manager->GetTestCore().Grant(feature, modes); }
 
+  void SetModern(bool isModern) { manager->GetTestCore().isModern = isModern; }
   void SetHolisticOptions(u32 options) { manager->GetTestCore().holisticOptions = options; }
 
   struct Choices : FeatureState {
@@ -41,7 +42,9 @@ struct GrantedFeatures {
  private:
   struct Core : CapCore {
     u32 GetHolisticAdaptOptions() const override { return holisticOptions; }
+    bool IsModernPlatform() const override { return isModern; }
     u32 holisticOptions = 0;
+    bool isModern = true;
     void Grant(FeatureId feature, u32 modes) {
       ChangeDecisions([=](Decisions& all) { *all.current.GetEntry(feature) = {modes, true}; });
     }

@@ -21,8 +21,7 @@ class RecordingResources : public ResourceManager {
     for (const PlaneSetKind view : {kFrame, kTopField, kBottomField}) {
       SurfacePlanes* const planes = resource->GetPlaneSet(view);
       for (u32 i = 0; i < resource->picture.planeCount && planes != nullptr; ++i) {
-        planes->planes[i] = std::make_unique<RecordingSurface>(log_, names[name++ % names.size()],
-                                                               0, 0, SurfaceFormat::None);
+        planes->planes[i] = MakePlane(log_, names[name++ % names.size()]);
       }
     }
     resource->tiledLayoutAvailable = resource->IsNv12Family();
@@ -55,6 +54,11 @@ class RecordingResources : public ResourceManager {
 
   char nextName = 'a';
   std::vector<std::unique_ptr<FakeResource>> created;
+
+ protected:
+  virtual std::unique_ptr<SurfaceBase> MakePlane(std::string& log, char name) {
+    return std::make_unique<RecordingSurface>(log, name, 0, 0, SurfaceFormat::None);
+  }
 
  private:
   FakeVideoDevice& device_;

@@ -109,6 +109,19 @@ TEST_F(ComposerProtocol, ShowsVideosThroughWindowsWhereTheyAre) {
   EXPECT_EQ(seen.source, (PcomRect{1200, 200, 1280, 400}));
 }
 
+TEST_F(ComposerProtocol, DrawsColoursAboveVideos) {
+  device->surfaceBlitter->CreateOperationTable(device);
+  Open();
+  SetOutput();
+  AddStream(kPcomMainVideo, scene.Make(NV12), {0, 0, 640, 480});
+  PcomStreamEntry& shade = AddStream(kPcomRgb, nullptr, {0, 0, 640, 240});
+  shade.flags = kPcomHasFillColor | kPcomHasAlpha;
+  shade.alpha = 128;
+  ASSERT_EQ(SetStreams(), kPcomOk);
+  EXPECT_EQ(Render(), kPcomOk);
+  EXPECT_EQ(scene.TakeDraws(), (std::vector<u32>{1, 1}));
+}
+
 TEST_F(ComposerProtocol, RefusesWhatItCantTrust) {
   Open();
   SetOutput();
@@ -136,6 +149,12 @@ TEST_F(ComposerProtocol, RefusesWhatItCantTrust) {
     EXPECT_EQ(SetStreams(), row.result) << row.what;
   }
   EXPECT_EQ(SetStreams(2), kPcomInvalidArgument);
+
+  Render();
+  for (const ResourceFormat format : {NV12, YV12, YUY2, UYVY}) {
+    target = scene.Make(format);
+    EXPECT_EQ(SetOutput(), kPcomInvalidArgument) << "elements of another size";
+  }
 }
 
 TEST_F(ComposerProtocol, KeepsLayersOfSystemMemory) {

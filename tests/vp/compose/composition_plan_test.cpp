@@ -13,7 +13,8 @@ namespace {
 
 using Format = ResourceFormat;
 
-constexpr PcomRect kWhole = {0, 0, 640, 480}, kInside = {100, 100, 300, 200};
+constexpr PcomRect kWhole = {0, 0, 640, 480}, kInside = {100, 100, 300, 200},
+                   kEverything = {-2'000'000'000, -2'000'000'000, 2'000'000'000, 2'000'000'000};
 
 // "208:0+1@100,100,300,200": pass, layers, place. o is the output, f a solid colour.
 std::string Describe(const ComposeStep& step) {
@@ -47,9 +48,10 @@ TEST_P(CompositionPlan, CutsThePictureAndFindsPasses) {
   ComposeScene scene;
   plan.addLayers(scene);
   const ComposeTarget target = {scene.Make(plan.output),
-                                FindOutputFormat(plan.output, plan.variant)->kind, plan.rotation};
+                                FindOutputFormat(plan.output, plan.variant)->kind,
+                                {kEverything, plan.rotation}};
   std::vector<PcomRegion> regions;
-  ASSERT_TRUE(BuildRegions(scene.layers, &regions));
+  ASSERT_TRUE(BuildRegions(scene.layers, target.frame, &regions));
   const PassStepRenderer passes;
   const KernelStepRenderer kernels;
   const bool usesKernels = plan.variant == ComposeVariant::Kernels;
@@ -140,14 +142,14 @@ TEST(CompositionPlanLimits, KeepsRowsOutsideThePictureAndRefusesTooManyPieces) {
   ComposeScene scene;
   std::vector<PcomRegion> regions;
   AddSub(scene, {-100, -2'000'000'000, 100, 2'000'000'000});
-  ASSERT_TRUE(BuildRegions(scene.layers, &regions));
+  ASSERT_TRUE(BuildRegions(scene.layers, {kEverything}, &regions));
   ASSERT_EQ(regions.size(), 1u);
   EXPECT_FLOAT_EQ(regions[0].layers[0].source.bottom, 480);
 
   VideoResource* const picture = scene.Make(Format::ARGB8888);
   for (i32 i = 0; i < 100; ++i) scene.Add(kPcomRgb, picture, {i, i, 400 - i, 400 - i});
-  EXPECT_FALSE(BuildRegions(scene.layers, &regions));
-  BuildLayerRegions(scene.layers, &regions);
+  EXPECT_FALSE(BuildRegions(scene.layers, {kEverything}, &regions));
+  BuildLayerRegions(scene.layers, {kEverything}, &regions);
   EXPECT_EQ(regions.size(), 101u);
 }
 
@@ -166,12 +168,27 @@ TEST(CompositionRects, TurnClampAndCrop) {
   EXPECT_EQ(TruncateRect(ClampRectToSurface(large, surface)), (PcomRect{0, 5, 1920, 1080}));
   EXPECT_EQ(TruncateRect(ClampRectToRotatedSurface(large, surface, 90)),
             (PcomRect{0, 5, 1080, 1200}));
+}
 
-  const PcomRect source = {0, 0, 1920, 1080}, half = {0, 0, 960, 540};
-  EXPECT_EQ(CropSourceToClip(source, half, {0, 0, 480, 540}), (PcomRect{0, 0, 960, 1080}));
-  EXPECT_EQ(CropSourceToClip(source, {5, 5, 5, 9}, half), source);
-  const PcomRect huge = {-2'000'000'000, 0, 2'000'000'000, 100};
-  EXPECT_EQ(CropSourceToClip(huge, huge, huge), huge);
+// The top left eighth of the destination shows another part of the picture each quarter turn.
+TEST(PicturePlaces, ShowTheSamePartHoweverTheyAreTurned) {
+  const FloatRect source = {100, 0, 740, 320};
+  const struct {
+    u32 rotation;
+    FloatRect to, part, shown;
+  } rows[] = {{0, {0, 0, 640, 320}, {0, 0, 160, 160}, {100, 0, 260, 160}},
+              {90, {0, 0, 320, 640}, {0, 0, 160, 160}, {100, 160, 260, 320}},
+              {180, {0, 0, 640, 320}, {0, 0, 160, 160}, {580, 160, 740, 320}},
+              {270, {0, 0, 320, 640}, {0, 0, 160, 160}, {580, 0, 740, 160}},
+              {90, {80, 0, 240, 320}, {80, 0, 240, 80}, {100, 0, 260, 320}}};
+  for (const auto& row : rows) {
+    const PicturePlace place = {source, row.to, row.rotation};
+    EXPECT_EQ(place.GetSource(row.part), row.shown) << row.rotation;
+    EXPECT_EQ(place.GetSource(row.to), source) << row.rotation;
+  }
+  PicturePlace empty = {source, {5, 5, 5, 9}};
+  EXPECT_EQ(empty.GetSource({0, 0, 1, 1}), source);
+  EXPECT_FALSE(empty.ClipTo({0, 0, 640, 480}));
 }
 
 TEST(CompositionRequests, ChooseTheirColorsBySizeOrEntry) {

@@ -157,23 +157,6 @@ TEST(PictureConversion, TurnsRgbIntoNv12) {
   scaler.ReleaseResources(&scene.device);
 }
 
-TEST(PictureConversion, DrawsNv12AlongTheCallersVertices) {
-  Scene scene(GpuVariant::k120a);
-  BicubicScaler scaler;
-  VideoResource* vertices = nullptr;
-  ASSERT_EQ(scene.device.CreateResource(&vertices, 240, 1, Format::X8, {.heapType = 5}), kResultOk);
-  scene.resources.push_back(vertices);
-  const u32 start = 0;
-  const auto convert = [&](Format to, Format from) {
-    return scaler.RunPcomRgbStage(&scene.device, scene.Make(to), scene.Make(from), 255,
-                                  {vertices, 4, 15}, {&start, 1}, {});
-  };
-  EXPECT_EQ(convert(Format::XRGB8888, Format::NV12), kResultOk);
-  EXPECT_EQ(scene.TakeOperation(), 264u) << "the one without gamma";
-  EXPECT_EQ(convert(Format::ARGB8888, Format::NV12), kResultFailed);
-  EXPECT_EQ(convert(Format::XRGB8888, Format::P010), kResultFailed);
-}
-
 TEST(YuvConverters, TakeTheWayForFormatAndSize) {
   struct Row {
     Format to, from;

@@ -13,6 +13,7 @@
 #include "vp/enhance/common/plane_region.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/common/surface_copy.h"
+#include "vp/enhance/common/work_surface.h"
 #include "vp/enhance/passes/picture_kernels.h"
 #include "vp/enhance/passes/picture_shaders.h"
 
@@ -34,6 +35,32 @@ struct Pictures {
   ComputeDevice device;
   std::vector<VideoResource*> resources;
 };
+
+// --- Surfaces for pictures
+
+TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
+  Pictures pictures;
+  WorkSurface surface;
+  const auto ensure = [&](u32 width, ResourceFormat format, bool isProtected) {
+    VideoResource& picture = *pictures.Make(width, 64, format);
+    picture.protectedContent = isProtected;
+    constexpr u32 kHeld = 7;
+    if (surface.Get() != nullptr) surface.Get()->chromaSiting = kHeld;
+    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
+    const VideoResource& made = *surface.Get();
+    EXPECT_EQ(made.width, width);
+    EXPECT_EQ(made.format, format);
+    EXPECT_EQ(made.protectedContent, isProtected);
+    return made.chromaSiting != kHeld;
+  };
+  EXPECT_TRUE(ensure(64, ResourceFormat::NV12, false));
+  EXPECT_FALSE(ensure(64, ResourceFormat::NV12, false));
+  EXPECT_TRUE(ensure(64, ResourceFormat::NV12, true)) << "a clear beginning";
+  EXPECT_FALSE(ensure(64, ResourceFormat::NV12, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::NV12, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::P010, true));
+  EXPECT_TRUE(ensure(32, ResourceFormat::P010, false));
+}
 
 // --- Histories
 
@@ -157,7 +184,8 @@ TEST(PictureKernels, GetAsManyArgumentsAsTheyHave) {
   struct Row {
     PictureKernel kernel;
     u32 surfaces, values, groups[2];
-  } const rows[] = {{kPyramidScale, 2, 0, {1, 4}},
+  } const rows[] = {{kFillBufferUint, 2, 0, {16, 1}},
+                    {kPyramidScale, 2, 0, {1, 4}},
                     {kFullSearch16x16, 4, 0, {16, 64}},
                     {kFullSearch16x16AdvWithHistory, 9, 1, {16, 64}},
                     {kMedianFilter3x3, 4, 0, {1, 16}},
@@ -221,10 +249,10 @@ TEST(PictureKernels, WorkOnTheRegionAlone) {
     PictureKernel kernel;
     FloatRect region;
     std::vector<u32> groups;  // none: nothing to do
-  } const rows[] = {{kFRCZW_MCInterpolateLinear, {5.7f, 3.2f, 1000.4f, 541}, {31, 68, 1}},
+  } const rows[] = {{kFRCZW_MCInterpolateLinear, {5.7f, 3.2f, 1000.4f, 541}, {32, 68, 1}},
                     {kFRCZW_MCInterpolateLinear, {0, 0, 1e10f, 1e10f}, {60, 135, 1}},
                     {kFRCZW_MCInterpolateLinear, {2000, 0, 2100, 64}, {}},
-                    {kFRCZW_MergeOcclusionMasks, {5.7f, 3.2f, 1000.4f, 541}, {8, 135, 1}},
+                    {kFRCZW_MergeOcclusionMasks, {5.7f, 3.2f, 1000.4f, 541}, {8, 68, 1}},
                     {kFullSearch16x16, {40, 0, 1e10f, 32}, {479, 2, 1}},
                     {kFullSearch16x16, {40, 64, 20, 32}, {}}};
   for (const Row& row : rows) {

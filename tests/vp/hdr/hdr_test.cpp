@@ -70,6 +70,10 @@ TEST(Gamut, FollowsThePrimariesOfTheDisplay) {
   noWhite.whitePoint[1] = 0;
   line.primaries[2] = line.primaries[0];
   line.primaries[3] = line.primaries[1];
+  constexpr f32 kFromOutside[] = {1.2275f, -0.2275f, 0,        -0.0537f, 1.0537f,
+                                  0,       -0.0182f, -0.0795f, 1.0977f};
+  const HdrMetadataRecord outside = {.primaries = {0.6875f, 0.3145f, 0.265f, 0.69f, 0.15f, 0.06f},
+                                     .whitePoint = {0.3127f, 0.329f}};
   HdrMetadataRecord dim = kBt2020Display;
   dim.maxLuminance = 1;
   const struct {
@@ -79,6 +83,7 @@ TEST(Gamut, FollowsThePrimariesOfTheDisplay) {
   } rows[] = {{"BT.709", kBt709Display, kIdentity},
               {"BT.2020", kBt2020Display, kNarrowed},
               {"dim", dim, kNarrowed},
+              {"red beyond all colours", outside, kFromOutside},
               {"zeros", {}, kIdentity},
               {"no white", noWhite, kIdentity},
               {"no triangle", line, kIdentity}};
@@ -95,6 +100,7 @@ TEST(Gamut, FollowsThePrimariesOfTheDisplay) {
 class HdrPictures : public Pictures {
  public:
   explicit HdrPictures(GpuVariant variant = GpuVariant::k130c) : Pictures(variant) {
+    device.blitsOnCpu = false;
     device.surfaceBlitter->CreateOperationTable(&device);
   }
   ~HdrPictures() {
@@ -154,6 +160,11 @@ TEST(HdrProcessors, TakeTheKernelForThePictures) {
               {GpuVariant::k142a, kTwoPasses, 3, P010, P010, 1024, {167}},
               {GpuVariant::k130c, kOnePass, 3, P010, R16G16B16A16F, 64, {150}},
               {GpuVariant::k130c, kTwoPasses, 3, NV12, RGB2101010, 64, {151}},
+              {GpuVariant::k143b, kOnePass, 3, NV12, P010, 1024, {149}},
+              {GpuVariant::k130c, kOnePass, 3, NV12, RGB2101010, 1024, {151}},
+              {GpuVariant::k142a, kOnePass, 3, P010, RGB2101010, 1024, {151}},
+              {GpuVariant::k143b, kOnePass, 3, P010, R16G16B16A16F, 1024, {150}},
+              {GpuVariant::k146, kOnePass, 3, NV12, R16G16B16A16F, 1024, {150}},
               {GpuVariant::k130c, kTwoPasses, 0, XRGB8888, P010, 64, {66}},
               {GpuVariant::k130c, kTwoPasses, 1, XRGB8888, P010, 64, {66}},
               {GpuVariant::k130c, kTwoPasses, 2, XRGB8888, P010, 64, {104, 106, 107}},
@@ -194,6 +205,16 @@ TEST(HdrProcessors, GiveEachKernelItsValuesInItsOrder) {
     EXPECT_EQ(pictures.Get<u32>(row.kernel, row.options), row.optionValue);
     EXPECT_EQ(pictures.Get<f32>(row.kernel, row.siting), -0.5f);
   }
+}
+
+// Applications send zeros when they don't know the display.
+TEST(HdrProcessors, ShowPicturesOnDisplaysWithoutLuminance) {
+  HdrPictures pictures;
+  constexpr HdrMetadataRecord kUnknown = {};
+  const HdrConversion hdr = {1, &kBt2020Display, &kUnknown, kPq2020, kGamma709};
+  EXPECT_EQ(pictures.Convert(pictures.Make(Format::XRGB8888), pictures.Make(Format::P010), hdr),
+            kResultOk);
+  EXPECT_EQ(pictures.Get<f32>(148, 22), 80);
 }
 
 TEST(HdrProcessors, FollowTheMetadataOfEveryPicture) {

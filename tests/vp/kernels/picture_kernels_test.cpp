@@ -108,12 +108,12 @@ TEST(PictureKernels, TakeTheArgumentsThatTheirLaunchersGive) {
       {"substream on NV12", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {
          return SubstreamBlendOclPass().Blend(d, p.Make(Format::NV12), p.Make(Format::AYUV8888),
-                                              kWhole, {3, 5});
+                                              kWhole, {3, 5, 67, 37});
        }},
       {"substream on YUY2", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {
          return SubstreamBlendOclPass().Blend(d, p.Make(Format::YUY2), p.Make(Format::AYUV8888),
-                                              kWhole, {});
+                                              kWhole, kWhole);
        }},
       {"substream and conversion", GpuVariant::k130c,
        [](Pictures& p, VideoDevice* d) {
@@ -211,6 +211,19 @@ TEST(PictureKernels, DeinterlaceEachPlaneOfAField) {
   }
 }
 
+// Applications' images go this way too. A kernel that sees smaller elements copies a part of a row.
+TEST(PictureKernels, CopyWholeElements) {
+  for (const Format format : {Format::XX88, Format::R32G32, Format::X32B32G32R32F, Format::X8,
+                              Format::R16G16B16A16F, Format::XRGB8888, Format::RGB2101010}) {
+    SCOPED_TRACE(u32(format));
+    Pictures pictures(GpuVariant::k143b);
+    EXPECT_EQ(LaunchCopyBlit(&pictures.device, pictures.Plane(pictures.Make(format), 0),
+                             pictures.Plane(pictures.Make(format), 0), kWhole, kWhole),
+              kResultOk);
+    EXPECT_EQ(pictures.Get<u32>(61, 0), 64u) << "width of the image";
+  }
+}
+
 TEST(PictureKernels, SampleWhereTheSourceLies) {
   Pictures pictures(GpuVariant::k143b);
   VideoResource* const from = pictures.Make(Format::NV12, 960, 540);
@@ -275,6 +288,24 @@ TEST(PictureKernels, LaunchNothingForWhatTheyCannotRead) {
   EXPECT_EQ(pictures.TakeDispatch()[0], 0u);
 }
 
+TEST(PictureKernels, PaintTheBackgroundInItsColors) {
+  Pictures pictures(GpuVariant::k143b);
+  const auto make = [&](Format format) { return pictures.Make(format)->GetPlaneSet(kFrame); };
+  const ColorConversionMatrix matrix(&pictures.device, kMatrixFromBt709, nullptr, false, false);
+  const auto blend = [&](VideoDevice* device) {
+    return SubstreamBlendCscOclPass().Blend(
+        device, make(Format::XRGB8888), make(Format::NV12), make(Format::AYUV8888),
+        {kWhole, kWhole, kWhole, kWhole, kWhole}, 0x29F06E, matrix);
+  };
+  EXPECT_EQ(blend(&pictures.device), kResultOk);
+  EXPECT_FLOAT_EQ(pictures.Get<f32>(65, 35), 41.0f / 255);
+  EXPECT_FLOAT_EQ(pictures.Get<f32>(65, 36), 240.0f / 255) << "U";
+  EXPECT_FLOAT_EQ(pictures.Get<f32>(65, 37), 110.0f / 255) << "V";
+
+  FakeVideoDevice withoutKernels(GpuVariant::k143b);
+  EXPECT_EQ(blend(&withoutKernels), kResultFailed);
+}
+
 TEST(GammaPasses, WriteTheirMatricesOnce) {
   Pictures pictures(GpuVariant::k130c);
   SampleDesc sample = {.surface = pictures.Make(Format::NV12)};
@@ -287,6 +318,8 @@ TEST(GammaPasses, WriteTheirMatricesOnce) {
   EXPECT_EQ(run(), kResultFailed);
   EXPECT_EQ(run(), kResultOk) << "the write is tried again";
   pictures.device.failLock = 1;
+  stream.procAmp[0] = 20;  // is for the composition
+  stream.procAmp[1] = stream.procAmp[3] = 1;
   EXPECT_EQ(run(), kResultOk) << "nothing to write";
   pictures.device.failLock = 0;
   pass.ReleaseResources(&pictures.device);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "core/device/device_shell.h"
@@ -7,6 +8,7 @@
 #include "core/video/surface_blitter.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
+#include "tests/vp/legacy/stabilisation/published_tweaks.h"
 #include "vp/legacy/k100_video_process.h"
 
 namespace roz {
@@ -22,14 +24,14 @@ class NotingBlitter : public SurfaceBlitter {
   Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
                         const FloatRect* toRect, const FloatRect* fromRect,
                         const BlitParams&) override {
-    Note(GetName(to) + GetText(*toRect) + "<" + GetName(from) + GetText(*fromRect));
+    Note(GetName(to) + GetText(toRect) + "<" + GetName(from) + GetText(fromRect));
     return failing != 0 && --failing == 0 ? kResultBusy : kResultOk;
   }
   Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
                             const FloatRect* toRect, const FloatRect* fromRect,
                             const BlitParams&) override {
-    Note(GetName(to->GetResource()) + " plane" + GetText(*toRect) + "<" +
-         GetName(from->GetResource()) + GetText(*fromRect));
+    Note(GetName(to->GetResource()) + " plane" + GetText(toRect) + "<" +
+         GetName(from->GetResource()) + GetText(fromRect));
     return kResultOk;
   }
   Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
@@ -39,7 +41,7 @@ class NotingBlitter : public SurfaceBlitter {
   Result ColorFillImpl(VideoDevice*, VideoResource* to, u32 color, const FloatRect& rect) override {
     char text[16];
     std::snprintf(text, sizeof text, "=%08X", color);
-    Note(GetName(to) + text + GetText(rect));
+    Note(GetName(to) + text + GetText(&rect));
     return kResultOk;
   }
 
@@ -53,9 +55,11 @@ class NotingBlitter : public SurfaceBlitter {
     }
     return "?";
   }
-  static std::string GetText(const FloatRect& rect) {
+  static std::string GetText(const FloatRect* rect) {
+    if (rect == nullptr) return "";
     char text[64];
-    std::snprintf(text, sizeof text, " %g,%g,%g,%g", rect.left, rect.top, rect.right, rect.bottom);
+    std::snprintf(text, sizeof text, " %g,%g,%g,%g", rect->left, rect->top, rect->right,
+                  rect->bottom);
     return text;
   }
   void Note(const std::string& text) { log_ += (log_.empty() ? "" : " | ") + text; }
@@ -109,6 +113,12 @@ struct Processor : testing::Test {
   StreamDesc request;
   VideoResource* target = nullptr;
   Result result = kResultFailed;
+};
+
+// On a GPU of the test's choice
+struct ChosenProcessor : Processor {
+  using Processor::Processor;
+  void TestBody() override {}
 };
 
 TEST_F(Processor, GoesTheShortestWay) {
@@ -193,8 +203,25 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
   sample.destination = {0, 0, 64, 16};
   EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
   const std::string moved = scene.TakeLog();
-  EXPECT_TRUE(moved.ends_with("T plane 0,0,64,16<? 0,8,64,24 | T plane 0,0,32,8<? 0,4,32,12"))
-      << moved;
+  EXPECT_TRUE(moved.ends_with("| T 0,0,64,16<? 0,8,64,24")) << moved;
+}
+
+TEST(Substreams, NeverCostTheVideo) {
+  for (const GpuVariant variant : {GpuVariant::k130c, GpuVariant::k142a}) {
+    for (const ResourceFormat format : {P010, UYVY}) {
+      struct Test : Processor {
+        using Processor::Processor;
+        void TestBody() override {}
+      } test(variant);
+      SampleDesc substream;
+      substream.surface = test.Add(AYUV8888, 8, 8, 'U');
+      substream.source = substream.destination = {0, 0, 8, 8};
+      test.request.subStreams[0] = &substream;
+      test.request.subStreamCount = 1;
+      const std::string log = test.Blt(format, XRGB8888, {0, 0, 64, 32});
+      EXPECT_EQ(test.result, kResultOk) << u32(variant) << ' ' << u32(format) << ": " << log;
+    }
+  }
 }
 
 TEST_F(Processor, ScalesSubstreams) {
@@ -222,9 +249,7 @@ TEST_F(Processor, CorrectsChromaAfterColors) {
   features.choices->correctsChroma = true;
   const std::string log = Blt(NV12, NV12, {0, 0, 64, 32});
   EXPECT_EQ(result, kResultOk);
-  const std::string end =
-      "| ? plane 0,0,64,32<S 0,0,64,32 | ? plane 0,0,32,16<T 0,0,32,16 "
-      "0f.26/int 1g.26/int b10t.4x1024 ~t";
+  const std::string end = "0c.26/int 1d.26/int b10t.4x1024 ~t | T plane 0,0,64,32<? 0,0,64,32";
   EXPECT_TRUE(log.ends_with(end)) << log;
 }
 
@@ -235,15 +260,84 @@ TEST_F(Processor, LeavesTheSourceAlone) {
   EXPECT_EQ(log.find("~S"), std::string::npos) << log;
 }
 
-struct ProcessorWithDeTiling : Processor {
-  ProcessorWithDeTiling() : Processor(GpuVariant::k130c) {}
-};
+// Fields of five pictures, of which the next frame has four again. Noise removal follows them,
+// whatever layout they come in.
+TEST_F(Processor, RemovesNoiseFromFieldsOfAllLayouts) {
+  PublishedTweaks tweaks(*scene.device.shell);
+  tweaks.Publish("ConvertYuy2Input", 1);
+  blitter->CreateOperationTable(&scene.device);
+  features.Grant(FeatureId::Deinterlacing, 4);
+  features.choices->denoise = 50;
+  SampleDesc samples[5];
+  request.streamCount = 5;
+  request.mainIndex = 2;
+  request.effectiveMode = 5;
+  request.targetRect = {0, 0, 64, 32};
+  processor.SetRenderTarget(Add(NV12, 64, 32, 'T'));
+  const auto countDraws = [&](ResourceFormat format, bool denoises) {
+    features.Grant(FeatureId::Denoise, denoises);
+    scene.resources->nextName = 'a';
+    VideoResource* pictures[12];
+    for (VideoResource*& picture : pictures) picture = Add(format, 64, 32, 'S');
+    scene.log.clear();
+    for (u32 frame = 0; frame < 8; ++frame) {
+      for (u32 i = 0; i < 5; ++i) {
+        samples[i] = {};
+        samples[i].surface = pictures[frame + i];
+        samples[i].start = 100 * (frame + i + 1);
+        samples[i].format.sampleFormat = kSampleEvenFirst;
+        samples[i].source = samples[i].destination = request.targetRect;
+        request.streams[i] = &samples[i];
+      }
+      for (const u8 parity : {0, 1}) {
+        request.fieldParity = parity;
+        EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+      }
+    }
+    return std::ranges::count(scene.log, '~');
+  };
+  const auto added = countDraws(NV12, true) - countDraws(NV12, false);
+  EXPECT_GT(added, 0);
+  for (const ResourceFormat format : {YUY2, NV12Tiled}) {
+    EXPECT_EQ(countDraws(format, true) - countDraws(format, false), added) << u32(format);
+  }
+  blitter->ReleaseResources(&scene.device);
+}
 
-TEST_F(ProcessorWithDeTiling, GivesSourcesBack) {
-  sample.format.sampleFormat = kSampleEvenFirst;
-  EXPECT_EQ(Blt(NV12Tiled, NV12, {0, 0, 64, 32}),
-            "0S.1 >0a.26.auto ~a 0s.7 >0b.26.auto ~b | T 0,0,64,32<? 0,0,64,32");
-  EXPECT_EQ(sample.surface->format, NV12Tiled);
+TEST(DeTiling, GivesFiltersFieldsOnEveryGpu) {
+  for (const GpuVariant variant : {GpuVariant::k110a, GpuVariant::k130c, GpuVariant::k143b}) {
+    ChosenProcessor test(variant);
+    test.sample.format.sampleFormat = kSampleEvenFirst;
+    EXPECT_EQ(test.Blt(NV12Tiled, NV12, {0, 0, 64, 32}),
+              "? plane 0,0,64,32<S 0,0,64,32 | ? plane 0,0,32,16<S 0,0,32,16 | "
+              "T 0,0,64,32<? 0,0,64,32")
+        << u32(variant);
+    EXPECT_EQ(test.result, kResultOk);
+    EXPECT_EQ(test.sample.surface->format, NV12Tiled);
+  }
+}
+
+// A choice for which the GPU has no programs is not made; the picture is shown all the same.
+TEST(ProcessorChoices, FollowTheProgramsOfTheGpu) {
+  struct Row {
+    const char* tweak;
+    f32 value;
+    FeatureId feature;
+    u32 modes;
+    GpuVariant variant;
+  } const rows[] = {{"ModernContrast", 0, FeatureId::DynamicContrast, 1, GpuVariant::k130c},
+                    {"EnhanceModernColor", 0, FeatureId::BlueStretch, 1, GpuVariant::k130c},
+                    {"ContrastTunesChroma", 1, FeatureId::DynamicContrast, 1, GpuVariant::k125b},
+                    {"ContrastOnGpu", 0, FeatureId::DynamicContrast, 2, GpuVariant::k110a}};
+  for (const Row& row : rows) {
+    ChosenProcessor processor(row.variant);
+    PublishedTweaks tweaks(*processor.scene.device.shell);
+    tweaks.Publish(row.tweak, row.value);
+    processor.scene.device.SetSetting(kSetting_EnableOCLShaders, 1);
+    processor.features.Grant(row.feature, row.modes);
+    processor.Blt(NV12, NV12, {0, 0, 64, 32});
+    EXPECT_EQ(processor.result, kResultOk) << row.tweak << " on variant " << u32(row.variant);
+  }
 }
 
 }  // namespace

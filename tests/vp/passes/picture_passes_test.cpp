@@ -52,8 +52,10 @@ struct ConvertedStreams : PicturePasses {
 
 TEST_F(ConvertedStreams, ConvertEachPictureOnce) {
   VideoResource *const first = samples[0].surface, *const second = samples[1].surface;
-  EXPECT_EQ(Substitute(),
-            "0X.1 >0a.26.auto ~a 0x.7 >0b.26.auto ~b 0Y.1 >0c.26.auto ~c 0y.7 >0d.26.auto ~d");
+  EXPECT_EQ(
+      Substitute(),
+      "0X.26/0x32 >0a.26.auto ~a 0x.26/0x16 >0b.26.auto ~b 0Y.26/0x32 >0c.26.auto ~c 0y.26/0x16 "
+      ">0d.26.auto ~d");
   VideoResource* const copyOfSecond = samples[1].surface;
   EXPECT_EQ(copyOfSecond->format, NV12);
   cache.RestoreStreams(streams);
@@ -63,13 +65,13 @@ TEST_F(ConvertedStreams, ConvertEachPictureOnce) {
   // The second one has become the first; a new picture takes the copy that nobody needs.
   streams.streams[0] = &samples[1];
   streams.streams[1] = &samples[2];
-  EXPECT_EQ(Substitute(), "0Z.1 >0a.26.auto ~a 0z.7 >0b.26.auto ~b");
+  EXPECT_EQ(Substitute(), "0Z.26/0x32 >0a.26.auto ~a 0z.26/0x16 >0b.26.auto ~b");
   EXPECT_EQ(samples[1].surface, copyOfSecond);
   cache.RestoreStreams(streams);
 
   // Another picture in the same surface
   samples[1].start = 500;
-  EXPECT_EQ(Substitute(), "0Y.1 >0c.26.auto ~c 0y.7 >0d.26.auto ~d");
+  EXPECT_EQ(Substitute(), "0Y.26/0x32 >0c.26.auto ~c 0y.26/0x16 >0d.26.auto ~d");
   cache.RestoreStreams(streams);
 }
 
@@ -77,7 +79,7 @@ TEST_F(ConvertedStreams, TouchNothingElse) {
   streams.effectiveMode = 0;
   streams.mainIndex = 1;
   VideoResource* const first = samples[0].surface;
-  EXPECT_EQ(Substitute(), "0Y.1 >0a.26.auto ~a 0y.7 >0b.26.auto ~b");
+  EXPECT_EQ(Substitute(), "0Y.26/0x32 >0a.26.auto ~a 0y.26/0x16 >0b.26.auto ~b");
   EXPECT_EQ(samples[0].surface, first);
   cache.RestoreStreams(streams);
 
@@ -95,11 +97,9 @@ TEST_F(ConvertedStreams, ComeBackAfterAFailure) {
   streams.streamCount = 2;
   scene.device.failCreation = 1;
   Substitute(kResultOutOfMemory);
-  EXPECT_NE(samples[0].surface, first);
-  EXPECT_EQ(samples[1].surface, second);
-  cache.RestoreStreams(streams);
   EXPECT_EQ(samples[0].surface, first);
-  EXPECT_EQ(Substitute(), "0Y.1 >0c.26.auto ~c 0y.7 >0d.26.auto ~d");
+  EXPECT_EQ(samples[1].surface, second);
+  EXPECT_EQ(Substitute(), "0Y.26/0x32 >0c.26.auto ~c 0y.26/0x16 >0d.26.auto ~d");
   cache.RestoreStreams(streams);
 }
 

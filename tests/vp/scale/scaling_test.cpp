@@ -10,6 +10,7 @@
 #include "core/video/surface_blitter.h"
 #include "shader/engine/shader_engine.h"
 #include "tests/compute/compute_device.h"
+#include "tests/shader/passes/granted_features.h"
 #include "vp/scale/filter_design.h"
 #include "vp/scale/scaling_operation.h"
 
@@ -176,6 +177,27 @@ TEST_F(Scaling, SparesProgramsForCallsTheLargeFilter) {
   };
   EXPECT_EQ(scale(small, kSmall, large, kLarge), 357u) << "kernels";
   EXPECT_EQ(scale(large, kLarge, small, kSmall), 168u) << "only when pictures shrink";
+}
+
+// The directional scaler knows no place.
+TEST_F(Scaling, DoublesPicturesWhereTheyBelong) {
+  constexpr u32 kKernel = 357, kShader = 173;
+  Start(GpuVariant::k130c);
+  GrantedFeatures features(*device->shell);
+  features.Grant(FeatureId::Scaling, 1 << 6);
+  VideoResource* const screen = Make(Format::XRGB8888, 5120, 2160);
+  const struct {
+    Format format;
+    f32 left;
+    u32 operation;
+  } rows[] = {{Format::NV12, 0, kKernel}, {Format::NV12, 640, kShader}, {Format::P010, 0, kShader}};
+  for (const auto& row : rows) {
+    EXPECT_EQ(operation.ScaleToRgb(device.get(), screen, Make(row.format, 1920, 1080),
+                                   {row.left, 0, row.left + 3840, 2160}, {0, 0, 1920, 1080},
+                                   nullptr, 0, kFilterAdaptive),
+              kResultOk);
+    EXPECT_EQ(TakeOperation(), row.operation) << row.left;
+  }
 }
 
 TEST_F(Scaling, RefusesWhatItCannotScale) {

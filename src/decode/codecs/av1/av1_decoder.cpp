@@ -12,6 +12,9 @@ namespace {
 // Features of a segment.
 enum Av1Feature : u8 { kQuantizer = 1, kReference = 0x20, kSkip = 0x40, kGlobalMotion = 0x80 };
 
+// Those that refer to others.
+enum Av1FrameType : u8 { kInterFrame = 1, kSwitchFrame = 3 };
+
 template <size_t kMost>
 bool IsValidCurve(const u8 (&points)[kMost][2], u32 count) {
   if (count > kMost) return false;
@@ -75,7 +78,10 @@ Result KdxAv1Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 siz
   Av1PictureParameters in;
   if (kind != ResourceFormat::PictureParamsData || size != sizeof(in)) return kResultFailed;
   std::memcpy(&in, data, sizeof(in));
-  if (!IsValid(in) || SetPictureSize(in.width, in.height) != kResultOk) return kResultFailed;
+  const bool hasReferences = in.frameType == kInterFrame || in.frameType == kSwitchFrame;
+  if (!IsValid(in) || SetPictureSize(in.width, in.height, hasReferences) != kResultOk) {
+    return kResultFailed;
+  }
 
   currentPicture_ = in.currentPicture;
   FillTools(in);
@@ -269,6 +275,7 @@ void KdxAv1Decoder::FillGrain(const Av1PictureParameters& in) {
 
 Result KdxAv1Decoder::ProcessBitstream(VideoDevice* device, const u8* data, u32 size,
                                        const u8* slices, u32 slicesSize) {
+  if (slicesSize < sizeof(Av1TileRecord)) return kResultFailed;  // nobody would decode the data
   for (u32 i = 0; i < slicesSize / sizeof(Av1TileRecord); ++i) {
     Av1TileRecord tile;
     std::memcpy(&tile, slices + i * sizeof(tile), sizeof(tile));

@@ -64,7 +64,8 @@ Result KdxVp9Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 siz
   // The block must know where packed references lie.
   const bool tellsReferences = GetReferenceSectionBytes() != 0;
   if (IsTenBit() && traits_.usesSectionedMessages && !tellsReferences) return kResultFailed;
-  if (SetPictureSize(in.width, in.height) != kResultOk) return kResultFailed;
+  const bool hasReferences = in.frameType != 0 && !in.intraOnly;
+  if (SetPictureSize(in.width, in.height, hasReferences) != kResultOk) return kResultFailed;
 
   const bool hasTenBits = (in.bitDepthMinus8Luma | in.bitDepthMinus8Chroma) != 0;
   if (hasTenBits && alignment < kTenBitAlignment) {
@@ -80,7 +81,7 @@ Result KdxVp9Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 siz
   if (UsesAuxOutput()) {
     SetReferences(hasTenBits, block_.currentIndex, block_.refFrameMap);
   } else if (traits_.usesReferenceLayout) {
-    DescribeReferences(in);
+    DescribeReferences();
   }
   pictureParamsSeen_ = true;
   return kResultOk;
@@ -160,11 +161,12 @@ void KdxVp9Decoder::FillSegmentation(const Vp9PictureParameters& in) {
   std::ranges::copy(in.featureMask, out.featureMask);
 }
 
-void KdxVp9Decoder::DescribeReferences(const Vp9PictureParameters& in) {
+// The pictures lie in the session's buffer as if each had the session's size.
+void KdxVp9Decoder::DescribeReferences() {
   message_.frame.flags |= kFrameHasReferences;
   u8* const to = message_.GetReferenceBlock();
   if (to == nullptr) return;
-  const u32 width = AlignUp(in.width, alignment), height = AlignUp(in.height, alignment);
+  const u32 width = AlignUp(width_, alignment), height = AlignUp(height_, alignment);
   Vp9ReferenceLayout layout = {.lumaPitch = width,
                                .lumaRows = height,
                                .lumaBytes = width * height,

@@ -17,6 +17,9 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
   KdxSectionSize GetParameterSection() const override { return {kSectionVp9, sizeof(Vp9Block)}; }
   u32 GetReferenceSectionBytes() const override;
   u64 GetDpbSize() const override;
+  bool HasFixedReferences() const override {
+    return !UsesAuxOutput() && !traits_.usesReferenceLayout;
+  }
   u64 GetWorkBufferSize() const override;
   Result CreateResources(VideoDevice* device) override;
   void WriteDefaults(u8* to) const override;
@@ -28,7 +31,7 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
   void FillBlock(const Vp9PictureParameters& in);
   void FillFilterLevels(const Vp9PictureParameters& in);
   void FillSegmentation(const Vp9PictureParameters& in);
-  void DescribeReferences(const Vp9PictureParameters& in);
+  void DescribeReferences();
 
   Vp9Block block_;
   Vp9Probabilities probabilities_;

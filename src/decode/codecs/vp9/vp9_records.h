@@ -15,6 +15,7 @@ namespace roz {
 struct alignas(4) Vp9PictureParameters {
   u8 currentPicture = 0;  // index, and a flag in the eighth bit
   u8 profile = 0;
+  // A frame type of 0 is a key frame.
   u16 frameType : 1 = 0, showFrame : 1 = 0, errorResilientMode : 1 = 0, subsamplingX : 1 = 0,
                   subsamplingY : 1 = 0, extraPlane : 1 = 0, refreshFrameContext : 1 = 0,
                   frameParallelDecodingMode : 1 = 0, intraOnly : 1 = 0, frameContextIdx : 2 = 0,

@@ -212,7 +212,8 @@ u32 TakeStatus(const KexOutputDescriptor& output, KexH264SessionRoot& session) {
   }
 }
 
-// Modes number their picture types one after the other; applications begin with 0 in each.
+// Modes number their picture types one after the other; applications begin with 0 in each. They
+// know only one kind of P picture.
 struct PictureTypes {
   KexMode mode;
   u32 first, count;
@@ -221,6 +222,8 @@ constexpr PictureTypes kPictureTypes[] = {
     {kKexFull, 1, 4}, {kKexSvc, 1, 3}, {kKexEntropy, 6, 6}, {kKexDisplay, 1, 4}};
 
 bool MapPictureType(KexMode mode, u32 type, u32* out) {
+  constexpr u32 kP = 3, kSecondP = 5;
+  if (mode != kKexEntropy && type == kSecondP) type = kP;
   for (const PictureTypes& types : kPictureTypes) {
     if (types.mode != mode) continue;
     *out = type - types.first;

@@ -211,8 +211,7 @@ bool KexEncodeTaskWriter::FillPackage(const KexEncodeTaskParams& params,
 
 bool KexEncodeTaskWriter::FillTiling(const KexGpuBuffer& input, KexEncodePackage* package) const {
   if (device_->kexEncodeOptions->takesSwizzleModes) {
-    constexpr u32 kKnownModes[] = {0, 2, 6, 10};
-    if (std::ranges::find(kKnownModes, input.swizzleMode) == std::end(kKnownModes)) return false;
+    if (!IsKexSwizzleMode(input.swizzleMode)) return false;
     package->inputArrayMode = u8(input.swizzleMode);
     return true;
   }

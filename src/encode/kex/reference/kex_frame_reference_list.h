@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "encode/kex/reference/kex_reference_list.h"
 
 namespace roz {
@@ -9,10 +11,13 @@ namespace roz {
 // and counts how many pictures of each kind the rate control has to expect.
 class KexFrameReferenceList : public KexReferenceList {
  public:
+  static constexpr u32 kMaxQueued = 64;
+
   struct Options {
     bool fieldMode = false;
     bool intraSecondField = false;  // of an IDR frame; else it refers to the first
     bool allowsBPictures = false;
+    u32 maxQueued = kMaxQueued;  // pictures that may wait, also when the application asks for more
   };
 
   KexFrameReferenceList(const KexReferenceListParams& params, const Options& options);
@@ -26,8 +31,6 @@ class KexFrameReferenceList : public KexReferenceList {
   u32 GetPocLsbBitsMinus4(u32 bPictureCount) const override;
 
  private:
-  static constexpr u32 kMaxQueued = 64;
-
   struct Queued {
     KexPictureDescriptor picture;
     u32 displayNumber = 0;
@@ -74,6 +77,7 @@ class KexFrameReferenceList : public KexReferenceList {
 
   bool IsDue(u32 period) const { return period != 0 && progress_.pictureNumber % period == 0; }
   bool IsSecondField() const { return options_.fieldMode && progress_.displayNumber % 2 != 0; }
+  u32 GetMostQueued() const { return std::min(options_.maxQueued, kMaxQueued); }
   u32 GetPicturesPerFrame() const { return options_.fieldMode ? 2 : 1; }
 
   const Options options_;

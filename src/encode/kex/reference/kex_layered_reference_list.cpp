@@ -95,8 +95,10 @@ bool KexLayeredReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   KexPictureType type = kKexPictureP;
   bool isKey = false;
   const Progress before = progress_;
+  const u32 requestedSlot = requestedSlot_;
   if (!Decide(&picture, &type, &isKey)) {
     progress_ = before;
+    requestedSlot_ = requestedSlot;
     return Refuse(given);
   }
 
@@ -117,6 +119,7 @@ bool KexLayeredReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   if (!Rebuild()) {
     lists_ = lists;
     progress_ = before;
+    requestedSlot_ = requestedSlot;
     return false;
   }
 
@@ -192,9 +195,9 @@ bool KexLayeredReferenceList::StartGroup(KexPictureDescriptor* picture, KexPictu
 bool KexLayeredReferenceList::SelectReferences(KexPictureType type,
                                                const KexPictureDescriptor& picture) {
   if (!SelectActive(type, picture)) return false;
-  // The pictures of the lowest layer need a place of their own beside those of the others.
-  const u32 places = GetShortTermCapacity();
-  const bool isCrowded = places == 0 || (places == 1 && layerCount_ > 2);
+  // Decoders would drop a picture of the lowest layer before the next one comes, if they can't keep
+  // all references in between beside it.
+  const bool isCrowded = GetShortTermCapacity() < kKexLayerReferences[layerCount_ - 1];
   if (GetStep().layer == 0 && isCrowded && !picture.requestsSlot) return false;
   if (onlyLongTerm_) {
     for (u32& entry : lists_.layerEntries) DropShortTerm(&entry);
@@ -217,6 +220,10 @@ bool KexLayeredReferenceList::PlanBudgets(KexPictureType type) {
   KexPictureDescriptor next{.requestedType = type};
   bool isDone[kKexTemporalLayers] = {};
   for (u32 doneCount = 0; doneCount < layerCount_;) {
+    // Whatever the pictures to come ask for, it doesn't change what is counted. Where they have to
+    // ask, the first slot will do.
+    next.requestsSlot = ahead.progress_.position == 0 && slotCount_ != 0 &&
+                        next.requestedType != kKexPictureSecondP;
     if (!ahead.EncodePicture(next)) return false;
     next.requestedType = kKexPictureAuto;
     for (u32 i = 0; i < layerCount_; ++i) {

@@ -101,7 +101,8 @@ class KexReferenceList {
   KexEncodeTaskParams record_;
 
   u16 idrPicId_ = 0;
-  u16 activeSlots_ = 0;  // that may be referred to
+  u16 activeSlots_ = 0;           // that may be referred to
+  u32 requestedSlot_ = kKexNone;  // by a picture; the next one that can takes it
   bool onlyLongTerm_ = false;
 
   // Pictures that are still to come until the next plan, for the rate control.
@@ -113,8 +114,19 @@ class KexReferenceList {
   bool AddCommand(u32 operation, u32 a, u32 b);
   u32 GetPictureNumberDifference(u32 frameNumber) const;
 
+  // What decoders still have of the short-term references, by frame number and oldest first. They
+  // keep as many as there is room for, also those that no picture refers to any more.
+  struct Window {
+    u32 frameNumbers[kMaxEntries] = {};
+    u32 count = 0;
+
+    void DropOldest();
+  };
+  bool IsWindowFull() const;
+  bool TakeSlot(u32 slot);
+
+  Window window_;  // only where there are slots
   u16 occupiedSlots_ = 0;
-  u32 requestedSlot_ = kKexNone;
   u32 commandCount_ = 0;
 };
 

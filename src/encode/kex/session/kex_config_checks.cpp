@@ -9,7 +9,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kMaxQp = 51;
-constexpr u32 kMaxBPictures = 64;
 
 bool CheckPictureControl(const KexConfigTraits& traits, KexPictureControlConfig* config) {
   const u32 macroblocks = traits.macroblockCount;
@@ -28,8 +27,7 @@ bool CheckPictureControl(const KexConfigTraits& traits, KexPictureControlConfig*
   if (traits.mode == kKexFull && config->sliceMode == kSlicesBySize) config->bPicPattern = 0;
   if (config->intraRefreshMode != 0 && config->bPicPattern != 0) return false;
   return (config->picOrderCntType == 0 || config->picOrderCntType == 2) && config->spsId <= 31 &&
-         (config->constraintSetFlags & 3) == 0 &&
-         config->bPicPattern <= (traits.allowsBPictures ? kMaxBPictures : 0);
+         (config->constraintSetFlags & 3) == 0 && config->bPicPattern <= traits.maxBPictures;
 }
 
 // Layers refer to each other, so each needs a place among the references.
@@ -40,7 +38,7 @@ bool CheckLayers(const KexConfigTraits& traits, const KexLayersConfig& config) {
       temporal > std::min(limits[kKexSvcMaxTemporalLayer], 3u)) {
     return false;
   }
-  if (traits.longTermSlots == 0) return temporal <= traits.shortTermSlots;
+  if (traits.longTermSlots == 0) return traits.shortTermSlots >= kKexLayerReferences[temporal];
   return traits.shortTermSlots != 0 || temporal <= 1;
 }
 

@@ -22,7 +22,7 @@ struct KexConfigTraits {
   u32 macroblockCount = 0;
   bool isConfigured = false;  // once before, so the rate control has a state to keep
 
-  bool allowsBPictures = false;
+  u32 maxBPictures = 0;                       // between references
   bool usesBothPipes = false;                 // on one picture
   bool needsRateMargin = false;               // between target and peak
   u32 shortTermSlots = 0, longTermSlots = 0;  // of the reference list

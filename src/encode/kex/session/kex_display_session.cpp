@@ -71,7 +71,8 @@ KexConfigTraits KexH264DisplaySession::GetTraits(const VideoDevice& device) cons
 }
 
 EngineKind KexH264DisplaySession::GetEngine(const VideoDevice& device) const {
-  const bool usesDual = device.shell->platform->adapter.engineAvailable[kEngineKexDisplay] != 0;
+  const bool usesDual = device.shell->platform->adapter.engineAvailable[kEngineKexDisplay] != 0 &&
+                        HasKexEngine(device, kEngineKexDual);
   return usesDual ? kEngineKexDual : kEngineKexDisplay;
 }
 

@@ -18,10 +18,6 @@ KexH264SessionA::KexH264SessionA(const KexFullParams& params)
   reservedReferenceCount_ = params.reservesReferences ? params.reservedReferenceCount : 0;
 }
 
-bool KexH264SessionA::IsDualPipe() const {
-  return params_.usesBothPipes && HasKexFlag(capabilities_, kKexFullFeatures, 1);
-}
-
 void KexH264SessionA::AdoptStream(const KexReInitParams& params) {
   KexH264SessionRoot::AdoptStream(params);
   singleInstance_ = params.singleInstance;
@@ -29,6 +25,8 @@ void KexH264SessionA::AdoptStream(const KexReInitParams& params) {
 
 bool KexH264SessionA::CheckStream(VideoDevice* device) {
   if (!CheckStreamRange(device)) return false;
+  usesBothPipes_ = params_.usesBothPipes && HasKexFlag(capabilities_, kKexFullFeatures, 1) &&
+                   HasKexEngine(*device, kEngineKexDual);
   if (reservesReferences_ && (stream_.fieldMode || reservedReferenceCount_ == 0)) return false;
   if (!CheckReferences()) return false;
 
@@ -36,6 +34,12 @@ bool KexH264SessionA::CheckStream(VideoDevice* device) {
   if (options.numInstances < 2 || options.singleInstance || IsDualPipe()) singleInstance_ = true;
   SetDefaultConfig(device);
   return true;
+}
+
+// Pictures that may wait for the next reference. They and it need a task each, and one stays empty.
+u32 KexH264SessionA::GetMostQueued(const VideoDevice& device) const {
+  const u32 most = GetKexTaskCount(*device.kexEncodeOptions) - 2;
+  return stream_.fieldMode ? most & ~1u : most;
 }
 
 bool KexH264SessionA::CheckReferences() {
@@ -46,16 +50,19 @@ bool KexH264SessionA::CheckReferences() {
     if (maxReferences_ < withoutBPictures) return false;
     least = withoutBPictures;
   }
+  // Beside the reserved ones there must be a place for the pictures that name none.
   return CheckLevelLimits(stream_.level, macroblockCount_, least, reservedReferenceCount_,
-                          &maxReferences_);
+                          &maxReferences_) &&
+         reservedReferenceCount_ < maxReferences_;
 }
 
 KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
   KexConfigTraits traits = KexH264SessionRoot::GetTraits(device);
-  traits.allowsBPictures =
+  const bool hasBPictures =
       HasKexFlag(capabilities_, kKexFlags, 0) && !dropsBPictures_ && !reservesReferences_;
+  traits.maxBPictures = hasBPictures ? GetMostQueued(device) : 0;
   traits.usesBothPipes = IsDualPipe();
-  traits.needsRateMargin = !device.engineParameters->rateOption;
+  traits.needsRateMargin = !device.engineParameters->KeepsPeakRate();
   return traits;
 }
 
@@ -73,10 +80,11 @@ KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
 std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
     const VideoDevice& device, const KexReferenceListParams& params) const {
   return Make<KexFrameReferenceList>(
-      params,
-      KexFrameReferenceList::Options{.fieldMode = stream_.fieldMode,
-                                     .intraSecondField = device.engineParameters->intraSecondField,
-                                     .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0)});
+      params, KexFrameReferenceList::Options{
+                  .fieldMode = stream_.fieldMode,
+                  .intraSecondField = device.engineParameters->HasIntraSecondField(),
+                  .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
+                  .maxQueued = GetMostQueued(device)});
 }
 
 bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {

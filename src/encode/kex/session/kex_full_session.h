@@ -35,15 +35,17 @@ class KexH264SessionA : public KexH264SessionRoot {
   std::unique_ptr<KexReferenceList> CreateReferenceList(
       const VideoDevice& device, const KexReferenceListParams& params) const override;
   bool FillStartTask(const VideoDevice& device, KexPackageSet* task) const override;
-  bool IsDualPipe() const override;
+  bool IsDualPipe() const override { return usesBothPipes_; }
   bool AdaptPicture(VideoDevice* device, const KexPictureItems& items, KexPictureBinding* binding,
                     KexPictureDescriptor* picture) override;
 
  private:
   bool CheckReferences();
+  u32 GetMostQueued(const VideoDevice& device) const;
 
   const KexFullParams params_;  // beside what the root has of them
   bool singleInstance_;
+  bool usesBothPipes_ = false;   // on each picture
   bool dropsBPictures_ = false;  // there are too few references for them
 };
 

@@ -162,7 +162,7 @@ class KexH264SessionRoot : public RootObject {
   bool FillPictureControl(const KexSessionConfig& config, KexPackageSet* task) const;
   bool ConfigureReferences(const MergedConfig& merged);
 
-  bool HasFreeTask() const;
+  bool HasFreeTask(VideoDevice* device);
   Result EndStream(const KexPictureParams& params, u32* taskId);
   bool DescribePicture(VideoDevice* device, const KexPictureItems& items,
                        KexPictureDescriptor* picture);

@@ -29,7 +29,7 @@ void KexH264SessionRoot::GetConfig(KexSessionConfig* config) const {
 
 Result KexH264SessionRoot::SetConfig(VideoDevice* device, KexSessionConfig* config) {
   if (device == nullptr || config == nullptr || !isInitialized_) return kResultFailed;
-  if (!HasFreeTask()) return kKexResultNoTask;
+  if (!HasFreeTask(device)) return kKexResultNoTask;
   if (!CheckKexConfig(GetTraits(*device), config)) return kResultFailed;
 
   MergedConfig merged = {.config = config_};

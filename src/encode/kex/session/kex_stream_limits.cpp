@@ -114,6 +114,7 @@ bool CheckLevelLimits(u32 level, u32 macroblocks, u32 minReferences, u32 reserve
   const u32 capacity = std::min(limits.maxBufferSize / macroblocks, kMaxReferences);
   if (*maxReferences == 0) {
     *maxReferences = u32(std::min<u64>(u64(minReferences) + reservedReferences, capacity));
+    return reservedReferences <= *maxReferences;
   }
   return reservedReferences < *maxReferences && *maxReferences <= capacity;
 }

@@ -44,7 +44,12 @@ bool KexH264SessionB::CheckStream(VideoDevice* device) {
       (reservesReferences_ && qualityMode_ != 0)) {
     return false;
   }
-  const u32 leastReferences = GetKexLayerMode(qualityMode_) == kKexKeyPictures ? 4 : 2;
+  // Where the application reserves references, it may leave it to the others to keep the layers.
+  const u32 layerReferences = reservesReferences_ && temporalLayerCount_ <= kKexTemporalLayers
+                                  ? kKexLayerReferences[temporalLayerCount_ - 1]
+                                  : 0;
+  const u32 leastReferences =
+      std::max(layerReferences, GetKexLayerMode(qualityMode_) == kKexKeyPictures ? 4u : 2u);
   if (!CheckLevelLimits(stream_.level, macroblockCount_, leastReferences, reservedReferenceCount_,
                         &maxReferences_)) {
     return false;
@@ -55,7 +60,6 @@ bool KexH264SessionB::CheckStream(VideoDevice* device) {
 
 KexConfigTraits KexH264SessionB::GetTraits(const VideoDevice& device) const {
   KexConfigTraits traits = KexH264SessionRoot::GetTraits(device);
-  traits.allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0);
   if (references_ != nullptr) {
     traits.shortTermSlots = references_->GetShortTermCapacity();
     traits.longTermSlots = references_->GetSlotCount();

@@ -89,11 +89,18 @@ Result KexFirmwareInterface::Initialize(VideoDevice* device, const KexNotificati
     feedbackCount_ = isFirst ? std::max(output_.feedbackCount, kLeast) : output_.feedbackCount;
   }
   taskCount_ = options->numTasksDisplay;
-  recordBytes_ = sizeof(KexFeedbackRecord) + options->extraFeedbackSize;
-  if (feedbackCount_ == 0 || taskCount_ == 0) return kResultFailed;
+  // All of these may come from the registry.
+  constexpr u32 kMostBytes = 0x7FFFFFFF, kMostTasks = 1024;  // bytes of a buffer
+  const u32 count = options->minOutputsDisplay;
+  const u64 recordBytes = sizeof(KexFeedbackRecord) + u64(options->extraFeedbackSize);
+  if (feedbackCount_ == 0 || recordBytes > (kMostBytes - 2 * sizeof(u32)) / feedbackCount_ ||
+      taskCount_ == 0 || taskCount_ > kMostTasks || count == 0 ||
+      count > kMostBytes / kPrimaryBytes) {
+    return kResultFailed;
+  }
+  recordBytes_ = u32(recordBytes);
 
   const OutputMode& mode = kModes[output_.mode];
-  const u32 count = options->minOutputsDisplay;
   primary_.type = mode.primaryType;
   primary_.bytes = count * kPrimaryBytes;
   primary_.stagingBytes = bitstreamBufferSize = kPrimaryBytes;
@@ -337,7 +344,7 @@ Result KexFirmwareInterface::QueryOutputs(VideoDevice* device, u32* count,
       KexOutputDescriptor& out = outputs[(*count)++];
       out.number = number;
       FillCommon(i, primary_, &out);
-      if (!FillPrimary(record, &out)) return kResultFailed;
+      FillPrimary(record, &out);
     }
     if (hasSecondary) {
       if (*count == capacity) break;
@@ -373,11 +380,13 @@ u8* KexFirmwareInterface::Locate(const Ring& ring, u32 start, u32 bytes) {
   return ring.staging.get();
 }
 
-bool KexFirmwareInterface::FillPrimary(const KexFeedbackRecord& record, KexOutputDescriptor* out) {
+void KexFirmwareInterface::FillPrimary(const KexFeedbackRecord& record, KexOutputDescriptor* out) {
   if (primary_.type != kTypeWithoutPictures) {
     if (record.pictureType >= std::size(kPictureTypes) ||
         kPictureTypes[record.pictureType] == kNoPictureType) {
-      return false;
+      ROZ_LOG(kLogKexEncode);
+      out->status = kBroken;
+      return;
     }
     out->pictureType = kPictureTypes[record.pictureType];
   }
@@ -396,12 +405,11 @@ bool KexFirmwareInterface::FillPrimary(const KexFeedbackRecord& record, KexOutpu
   if (data == nullptr || (isFillerUnit && record.fillerBytes > size)) {
     ROZ_LOG(kLogKexEncode);
     out->status = kBroken;
-    return true;
+    return;
   }
   out->data = data;
   out->size = size;
   if (record.fillerBytes > kMostUnfilledBytes) AddStuffing(record.fillerBytes, out);
-  return true;
 }
 
 void KexFirmwareInterface::FillSecondary(const KexFeedbackRecord& record,

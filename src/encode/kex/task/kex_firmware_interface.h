@@ -66,7 +66,7 @@ class KexFirmwareInterface : public KexFirmwareBase {
   u32 GetNext(u32 index) const { return (index + 1) % feedbackCount_; }
   void CompleteOne(u32 index, bool hasOutput);
 
-  bool FillPrimary(const KexFeedbackRecord& record, KexOutputDescriptor* out);
+  void FillPrimary(const KexFeedbackRecord& record, KexOutputDescriptor* out);
   void FillSecondary(const KexFeedbackRecord& record, KexOutputDescriptor* out);
   void FillCommon(u32 index, const Ring& ring, KexOutputDescriptor* out) const;
   static u8* Locate(const Ring& ring, u32 start, u32 bytes);

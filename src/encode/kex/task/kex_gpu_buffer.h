@@ -10,6 +10,9 @@ namespace roz {
 
 class KexGpuBufferPool;
 
+// Whether the encoder reads pictures that are tiled so.
+bool IsKexSwizzleMode(u32 mode);
+
 // Surfaces of one size that pictures or maps are copied to, used again and again.
 class KexSubmitBatch {
  public:
@@ -86,7 +89,7 @@ class KexGpuBuffer : public RootObject {
   u32 mapUploadBytes = 0;
 
  private:
-  bool NeedsCopy(VideoDevice* device, const VideoResource& source,
+  bool NeedsCopy(VideoDevice* device, VideoResource& source,
                  const KexPictureBinding& binding) const;
   Result CopyPicture(VideoDevice* device, VideoResource* source, const KexPictureBinding& binding);
   Result UsePlanes(VideoResource* from, PlaneSetKind kind);

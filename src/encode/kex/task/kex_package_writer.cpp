@@ -52,6 +52,11 @@ SharedPageRegistry* GetRegistry(VideoDevice* device) {
 
 }  // namespace
 
+bool HasKexEngine(const VideoDevice& device, EngineKind engine) {
+  const CommandWriter* const writer = device.GetAuxObject(engine);
+  return writer != nullptr && writer->context->HasOwnContext();
+}
+
 Result CreatePackageWriter(VideoDevice* device, std::unique_ptr<KexPackageWriter>* out,
                            EngineKind engine, u32 loadClass) {
   if (device == nullptr || out == nullptr) return kResultFailed;
@@ -76,6 +81,7 @@ Result KexPackageWriter::Open(VideoDevice* device) {
       device != nullptr ? device->kexEncodeOptions.get() : nullptr;
   if (options == nullptr) return kResultFailed;
   if (options->disableTaskSubmission) return kResultOk;
+  if (!HasKexEngine(*device, engine)) return kResultFailed;
 
   SharedPageRegistry* const registry = GetRegistry(device);
   u32 page = 0;
@@ -85,9 +91,7 @@ Result KexPackageWriter::Open(VideoDevice* device) {
   }
   if (page != 0) sessionId_ = page;
   commands_ = device->GetAuxObject(engine);
-  if (commands_ != nullptr) return kResultOk;
-  registry->Unregister(device, registration_);
-  return kResultFailed;
+  return kResultOk;
 }
 
 void KexPackageWriter::Close(VideoDevice* device) {

@@ -18,6 +18,9 @@ struct KexPackage {
   u32 value = 0;  // size of a ring, count of feedback records
 };
 
+// Whether tasks for the engine get there: some front ends have no context of their own for it.
+bool HasKexEngine(const VideoDevice& device, EngineKind engine);
+
 // Turns the tasks of a KEX session into packages and hands them to the engine. A submission is
 //   BeginCommandBuffer, {BeginTask, SetPackage..., WriteTask}..., SubmitUnlessTossed, Reset
 // and Reset ends it also when a step failed. Where the settings keep tasks from the GPU, all works

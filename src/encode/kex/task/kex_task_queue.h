@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdio>
 #include <memory>
 
@@ -9,6 +10,8 @@
 #include "encode/kex/task/kex_work_surface.h"
 
 namespace roz {
+
+u32 GetKexTaskCount(const KexEncodeOptions& options);  // one of them always stays empty
 
 // The tasks of a session in a ring, on their way to the firmware and back: handed out and filled,
 // committed, submitted, finished, and released when their output has been read. The queue decides
@@ -32,6 +35,8 @@ class KexTaskQueue : public KexFirmwareBase {
   Result QueryOutputs(VideoDevice* device, u32* count, KexOutputDescriptor* outputs,
                       bool wait) override;
   Result ReleaseOutputs(VideoDevice* device, u32 taskId) override;
+
+  void ReclaimTasks(VideoDevice* device);  // that are finished and have no output
 
   const KexWorkAreas& GetWorkAreas() const { return workAreas_; }
   // Makes the work surface anew where it must change; its pictures are lost then.
@@ -77,6 +82,8 @@ class KexTaskQueue : public KexFirmwareBase {
   u32 GetDistance(u32 from, u32 to) const { return (to + taskCount_ - from) % taskCount_; }
   u32 GetCompletionIndex() const;  // the retire index when the firmware's makes no sense
   void Retire(VideoDevice* device);
+  void WaitForFirmware() const;
+  bool IsFinished(u64 submittedTasks) const;  // all that was submitted until then; for any thread
 
   KexPackageWriter* const writer_;
   const KexTaskKind kind_;
@@ -96,6 +103,8 @@ class KexTaskQueue : public KexFirmwareBase {
   u32 writeIndex_ = 0;   // handed out next
   u32 submitIndex_ = 0;  // from here on committed but not submitted
   u32 nextTaskId_ = 1;
+
+  std::atomic<u64> submittedTasks_ = 0;  // the next one has submitIndex_
 
   u32 submittedPictures_ = 0;
   bool usesOneRing_ = false;  // for the pictures of the next batch

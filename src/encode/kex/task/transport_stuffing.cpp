@@ -40,7 +40,7 @@ PesHead FindPesHead(const u8* stream, u32 size, u8 pidLow) {
 u8 FindContinuityCounter(const u8* stream, u32 size, u8 pidLow) {
   for (u32 left = size; left >= kPacketBytes; left -= kPacketBytes) {
     const u8* const packet = stream + left - kPacketBytes;
-    if (packet[1] == kPidHigh && packet[2] == pidLow) return packet[3] & 0xF;
+    if ((packet[1] & ~kStartFlag) == kPidHigh && packet[2] == pidLow) return packet[3] & 0xF;
   }
   return 0;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/forward.h"
-#include "platform/types.h"
+#include "encode/engine/engine_submission.h"
 
 namespace roz {
 
@@ -10,7 +10,7 @@ struct ResourceReference {
   VideoResource* resource = nullptr;
   u32 plane = 0;   // of the frame
   u32 offset = 0;  // of its low half, in bytes from the first package; the high half follows
-  bool isInputPicture = false;
+  BufferUse use = BufferUse::Own;
 };
 
 // Byte offsets of a reconstructed picture in the encoder's context buffer.

@@ -92,12 +92,14 @@ Result XepFirmwareInterface::Append(const XepFirmwareInterface& other) {
 }
 
 EngineTask XepFirmwareInterface::GetTask(EngineAddress (&addresses)[kMaxReferences]) const {
-  EngineTask task{.words = GetWords(), .addresses = {addresses, referenceCount_}};
+  const EngineTask task{.words = GetWords(), .addresses = {addresses, referenceCount_}};
   EngineAddress* next = addresses;
   for (const ResourceReference& reference : GetReferences()) {
-    *next++ = {GetPlane(reference.resource, reference.plane), reference.offset,
-               reference.offset + 4};
-    if (reference.isInputPicture) task.input = reference.resource;
+    *next++ = {.plane = GetPlane(reference.resource, reference.plane),
+               .lowByte = reference.offset,
+               .highByte = reference.offset + 4,
+               .resource = reference.resource,
+               .use = reference.use};
   }
   return task;
 }
@@ -119,7 +121,7 @@ Result XepFirmwareInterface::Write(const PackageFormat& format, Items<u32> paylo
 
   for (const Address& address : addresses) {
     references_[referenceCount_++] = {address.resource, address.plane, size_ + address.word * 4,
-                                      address.isInputPicture};
+                                      address.use};
   }
   size_ += format.bytes;
   return kResultOk;
@@ -451,7 +453,8 @@ Result XepFirmwareInterface::WriteTargetPicture(VideoResource* resource) {
   } else if (resource->format == ResourceFormat::P010) {
     pitch = picture.luma->GetPitchInFormat(SurfaceFormat::R16);
   }
-  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, pitch}, {{3, resource}});
+  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, pitch},
+               {{3, resource, 0, BufferUse::Written}});
 }
 
 Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource) {
@@ -466,27 +469,32 @@ Result XepFirmwareInterface::WriteSecondInput(VideoResource* resource) {
   const u32 pitch = picture.luma->GetPitchInFormat(SurfaceFormat::R8);
   const u32 chromaPitch = picture.chroma->GetPitchInFormat(SurfaceFormat::RG8);
   if (version_.interface == FirmwareInterface::V13) {
-    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch}, {{3, resource}, {5, resource, 1}});
+    return Write(format, {1, 0, 0, 0, 0, pitch, chromaPitch},
+                 {{3, resource, 0, BufferUse::Read}, {5, resource, 1, BufferUse::Read}});
   }
-  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch}, {{3, resource}});
+  return Write(format, {1, 0, 0, picture.GetChromaOffset(), pitch, chromaPitch},
+               {{3, resource, 0, BufferUse::Read}});
 }
 
 Result XepFirmwareInterface::WriteReadBuffer(VideoResource* buffer) {
   const PackageFormat& format = GetFormat(kPackageReadBuffer);
-  return buffer != nullptr ? Write(format, {1}, {{3, buffer}}) : Write(format, {0});
+  return buffer != nullptr ? Write(format, {1}, {{3, buffer, 0, BufferUse::Read}})
+                           : Write(format, {0});
 }
 
 Result XepFirmwareInterface::WriteQpMap(u32 mode, VideoResource* map) {
   const PackageFormat& format = GetFormat(kPackageQpMap);
+  if (mode == 0) return Write(format, {0});  // the map may be gone
   const SurfaceBase* const plane = GetPlane(map, 0);
-  if (mode == 0 || plane == nullptr) return Write(format, {mode});
-  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)}, {{3, map}});
+  if (plane == nullptr) return Write(format, {mode});
+  return Write(format, {mode, 0, 0, plane->GetPitchInFormat(SurfaceFormat::R32I)},
+               {{3, map, 0, BufferUse::Read}});
 }
 
 Result XepFirmwareInterface::WriteTargetBuffer(bool isUsed, VideoResource* buffer) {
   const PackageFormat& format = GetFormat(kPackageTargetBuffer);
   if (!isUsed || buffer == nullptr) return Write(format, {isUsed});
-  return Write(format, {1}, {{3, buffer}});
+  return Write(format, {1}, {{3, buffer, 0, BufferUse::Written}});
 }
 
 Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record, bool inputTiling) {
@@ -521,7 +529,7 @@ Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record,
   *next++ = u32(record.referenceSlot);
   *next = u32(record.ownSlot);
 
-  const Address addresses[] = {{4, picture, 0, true}, {6, picture, 1, true}};
+  const Address addresses[] = {{4, picture, 0, BufferUse::Read}, {6, picture, 1, BufferUse::Read}};
   return WriteTogether(
       [&] {
         return Write(GetFormat(kPackageInputPicture), std::span<const u32>(words),
@@ -530,7 +538,6 @@ Result XepFirmwareInterface::WriteInputPicture(const InputPictureRecord& record,
       [&] { return WriteReferences(record); });
 }
 
-// Where an H.264 picture stands among those that it refers to.
 Result XepFirmwareInterface::WriteReferences(const InputPictureRecord& record) {
   constexpr u32 kNothing = ~0u;
   const PackageFormat& format = GetFormat(kPackageReferences);

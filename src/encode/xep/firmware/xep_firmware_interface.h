@@ -102,6 +102,9 @@ class XepFirmwareInterface : public RootObject {
   Result WriteEncodeCommand();
 
  protected:
+  // Where an H.264 picture stands among those that it refers to.
+  Result WriteReferences(const InputPictureRecord& record);
+
   // The items of a call, in braces or from an array.
   template <typename T>
   class Items : public std::span<const T> {
@@ -115,7 +118,7 @@ class XepFirmwareInterface : public RootObject {
     u32 word = 0;
     VideoResource* resource = nullptr;
     u32 plane = 0;
-    bool isInputPicture = false;
+    BufferUse use = BufferUse::Own;
   };
 
   // Adds a package. Its words from the third on are `payload`, cut to its size, then zeros.
@@ -140,7 +143,6 @@ class XepFirmwareInterface : public RootObject {
   static constexpr u32 kNone = ~0u;
 
   Result CloseFrame(u32& start, u32 lengthWord);
-  Result WriteReferences(const InputPictureRecord& record);
 
   u32 words_[kCapacity / 4] = {};
   u32 size_ = 0;

@@ -10,9 +10,9 @@ namespace {
 
 constexpr u32 kTilingModes = 1u << 0 | 1u << 1 | 1u << 5 | 1u << 9;  // by swizzle mode
 
-SurfaceBase* GetLuma(VideoResource* picture) {
+SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
   SurfacePlanes* const planes = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return planes != nullptr ? planes->GetPlane(0) : nullptr;
+  return planes != nullptr ? planes->GetPlane(index) : nullptr;
 }
 
 bool IsTilingKnown(const SurfaceBase& surface) {
@@ -93,26 +93,33 @@ Result XepUnifiedFirmwareInterface::AppendPictureStore(VideoResource* buffer, u3
 
 Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u32 outputSlotSize) {
   constexpr u32 kPredicted = 1, kNoType = 3;
-  const SurfaceBase* const luma = GetLuma(picture);
-  if (luma == nullptr || !IsTilingKnown(*luma)) return kResultInvalid;
+  const SurfaceBase* const luma = GetPlane(picture, 0);
+  const SurfaceBase* const chroma = GetPlane(picture, 1);
+  if (luma == nullptr || chroma == nullptr || !IsTilingKnown(*luma)) return kResultInvalid;
 
-  InputPictureRecord record{.codingType = kPredicted,
-                            .bytesPerPicture = outputSlotSize,
-                            .picture = picture,
-                            .referenceSlot = 0xFFFF};
-  for (H264ReferencePicture& reference : record.references) reference.codingType = kNoType;
-  return WriteInputPicture(record, true);
+  InputPictureRecord noReferences;
+  for (H264ReferencePicture& reference : noReferences.references) reference.codingType = kNoType;
+  return WriteTogether(
+      [&] {
+        // Whatever its format is, it's told as NV12.
+        return Write(
+            GetFormat(kPackageInputPicture),
+            {kPredicted, outputSlotSize, 0, 0, 0, 0, luma->GetPitchInFormat(SurfaceFormat::R8),
+             chroma->GetPitchInFormat(SurfaceFormat::RG8), luma->GetSwizzleMode(), 0xFFFF},
+            {{4, picture, 0, BufferUse::Read}, {6, picture, 1, BufferUse::Read}});
+      },
+      [&] { return WriteReferences(noReferences); });
 }
 
 Result XepUnifiedFirmwareInterface::AppendReferencePair(const ReferencePairRecord& record) {
   constexpr u32 kId = 23;
   if (record.outputBuffer == nullptr) return kResultFailed;
-  const SurfaceBase* const luma = GetLuma(record.secondPicture);
+  const SurfaceBase* const luma = GetPlane(record.secondPicture, 0);
   if (luma == nullptr) return kResultInvalid;
 
   const u32 granularity = record.granularity <= 4 ? record.granularity : 0;
-  const Address output = {4, record.outputBuffer};
-  const Address second = {6, record.secondPicture};
+  const Address output = {4, record.outputBuffer, 0, BufferUse::Written};
+  const Address second = {6, record.secondPicture, 0, BufferUse::Read};
   if (version_.interface == FirmwareInterface::V14) {
     return Write({kId, 36}, {granularity, record.outputKinds}, {output, second});
   }
@@ -122,7 +129,7 @@ Result XepUnifiedFirmwareInterface::AppendReferencePair(const ReferencePairRecor
       {kId, 56},
       {granularity, record.outputKinds, 0, 0, 0, 0, 0, 0, luma->GetPitchInFormat(SurfaceFormat::R8),
        luma->GetPitchInFormat(SurfaceFormat::RG8), luma->GetSwizzleMode()},
-      {output, second, {8, record.secondPicture, 1}});
+      {output, second, {8, record.secondPicture, 1, BufferUse::Read}});
 }
 
 Result XepUnifiedFirmwareInterface::AppendPictureOp() { return Write({0x100000A, 8}, {}); }

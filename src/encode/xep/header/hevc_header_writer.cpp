@@ -139,14 +139,12 @@ Result HevcHeaderWriter::ProcessPicture(VideoDevice* device, XepHevcEncodeTask& 
 
   order_ = order;
   for (Metadata* const metadata : {&masteringDisplay_, &lightLevel_}) {
-    if (metadata->IsDue(nalKind)) metadata->mode = Metadata::kNone;
+    if (metadata->IsDue(plan.slice)) metadata->mode = Metadata::kNone;
   }
   return kResultOk;
 }
 
 Result HevcHeaderWriter::WriteHeaders(XepHevcEncodeTask& task, const HevcPicturePlan& plan) const {
-  const HevcNalKind nalKind = plan.slice.nalKind;
-
   Result result = kResultOk;
   if (insertsAud_) {
     Header aud;
@@ -154,16 +152,16 @@ Result HevcHeaderWriter::WriteHeaders(XepHevcEncodeTask& task, const HevcPicture
     result = Add(task, kAud, aud);
   }
 
-  if (task.control.forceHeaders || plan.BringsHeaders(sequence_.headerRepeatMode)) {
+  if (plan.bringsHeaders) {
     if (result == kResultOk) result = Add(task, kVps, vps_);
     if (result == kResultOk) result = Add(task, kSps, sps_);
     if (result == kResultOk) result = Add(task, kPps, pps_);
   }
 
-  if (result == kResultOk && masteringDisplay_.IsDue(nalKind)) {
+  if (result == kResultOk && masteringDisplay_.IsDue(plan.slice)) {
     result = Add(task, kMasteringDisplay, masteringDisplay_.header);
   }
-  if (result == kResultOk && lightLevel_.IsDue(nalKind)) {
+  if (result == kResultOk && lightLevel_.IsDue(plan.slice)) {
     result = Add(task, kLightLevel, lightLevel_.header);
   }
   return result;

@@ -34,8 +34,10 @@ class HevcHeaderWriter : public EncodeStage {
   struct Metadata {
     enum Mode : u32 { kNone, kNextPicture, kNextIdr };
 
-    bool IsDue(HevcNalKind kind) const {
-      return mode == kNextPicture || (mode == kNextIdr && kind == HevcNalKind::Idr);
+    // It belongs to the lowest layer, too.
+    bool IsDue(const HevcSliceParameters& slice) const {
+      return slice.temporalId == 0 &&
+             (mode == kNextPicture || (mode == kNextIdr && slice.nalKind == HevcNalKind::Idr));
     }
 
     Header header;

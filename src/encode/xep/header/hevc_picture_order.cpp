@@ -18,12 +18,6 @@ u32 GetCodingType(u32 typeRequest) {
 
 }  // namespace
 
-bool HevcPicturePlan::BringsHeaders(u32 repeatMode) const {
-  enum RepeatMode : u32 { kAtRestarts = 1, kAtIdrPictures = 2 };
-  return isFirst || (repeatMode == kAtRestarts && isRestart) ||
-         (repeatMode == kAtIdrPictures && slice.nalKind == HevcNalKind::Idr);
-}
-
 Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layersInUse,
                                     const HevcReferenceStructure& structure) {
   const u32 layerCount = sequence.temporalLayerCount;
@@ -36,6 +30,7 @@ Result HevcPictureOrder::Initialize(const HevcSequenceBlock& sequence, u32 layer
                .longTermCount = sequence.longTermRefCount,
                .longTermStays = sequence.longTermRefMode != 0,
                .isTimeBased = sequence.idrTimeBased != 0,
+               .headerRepeatMode = sequence.headerRepeatMode,
                .irapsPerIdr = sequence.irapsPerIdr,
                .idrPeriodTime = sequence.idrPeriodTime,
                .width = sequence.codedWidth,
@@ -103,10 +98,9 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
     FreePositions();
   }
 
-  plan.isFirst = refresh_.pictureCount == 0;
+  const bool isFirst = refresh_.pictureCount == 0;
   plan.isRestart = IsRestartDue(request.timestamp);
-  const bool isIrap =
-      plan.isRestart && (refresh_.mode == 0 || refresh_.isIdrRequested || plan.isFirst);
+  const bool isIrap = plan.isRestart && (refresh_.mode == 0 || refresh_.isIdrRequested || isFirst);
   if (isIrap) {
     const bool isIdr = refresh_.isIdrRequested || (settings_.irapsPerIdr != 0 && irapCount_ == 0);
     slice.nalKind = isIdr ? HevcNalKind::Idr : HevcNalKind::Cra;
@@ -126,11 +120,24 @@ Result HevcPictureOrder::Add(const HevcPictureControlBlock& request, HevcPicture
   DropUnreachable(slice.set, poc);
   if (structure_->reusesSlots) plan.slot = FindFreeSlot();
   slots_[plan.slot].poc = poc;
+  DescribeReferences(plan);  // before the picture may take the place of one that it refers to
   Keep(plan);
-  DescribeReferences(plan);
+  plan.bringsHeaders = TakeHeaders(request.forceHeaders || isFirst, plan);
   plan.refresh = ComputeIntraRefreshWindow(refresh_, settings_.width, 64, settings_.deblocks);
   Advance(plan, request.timestamp);
   return kResultOk;
+}
+
+// Parameter sets belong to the lowest layer: those that are due elsewhere wait for its next
+// picture.
+bool HevcPictureOrder::TakeHeaders(bool areForced, const HevcPicturePlan& plan) {
+  enum RepeatMode : u32 { kAtRestarts = 1, kAtIdrPictures = 2 };
+  const u32 mode = settings_.headerRepeatMode;
+  if (areForced || (mode == kAtRestarts && plan.isRestart) ||
+      (mode == kAtIdrPictures && plan.slice.nalKind == HevcNalKind::Idr)) {
+    areHeadersDue_ = true;
+  }
+  return plan.slice.temporalId == 0 && std::exchange(areHeadersDue_, false);
 }
 
 // Whether the stream should be decodable from the next picture on.

@@ -12,12 +12,9 @@ struct HevcPicturePlan {
   i32 referenceSlot = -1;      // -1: it refers to nothing
   i32 longTermIndex = -1;      // that it is given
   i32 usedLongTermIndex = -1;  // of the picture that it refers to, where the application chose it
-  bool isFirst = false;
   bool isRestart = false;  // could start the stream anew, though it may be refreshed part by part
+  bool bringsHeaders = false;  // the parameter sets
   IntraRefreshWindow refresh;
-
-  // Whether the parameter sets come with it, as the stream's repeat mode wants.
-  bool BringsHeaders(u32 repeatMode) const;
 };
 
 // Keeps the order of an HEVC stream: temporal layers, references, IDR and CRA pictures, long-term
@@ -48,6 +45,7 @@ class HevcPictureOrder {
     u32 longTermCount = 0;
     bool longTermStays = false;  // those that a picture may not refer to are kept
     bool isTimeBased = false;
+    u32 headerRepeatMode = 0;
     u32 irapsPerIdr = 0, idrPeriodTime = 0;
     u32 width = 0;
     bool deblocks = false;
@@ -66,6 +64,7 @@ class HevcPictureOrder {
   void FreeLongTerm(u32 keptMask);
   u32 FindFreeSlot() const;
 
+  bool TakeHeaders(bool areForced, const HevcPicturePlan& plan);
   bool IsRestartDue(u32 time);
   void StartAnew(HevcNalKind kind);
   i32 FindLongTerm(u32 allowedMask) const;  // an index
@@ -88,6 +87,7 @@ class HevcPictureOrder {
   u32 position_ = 0;  // of the next picture
   u32 pocBase_ = 0;   // of position 0
   IntraRefreshState refresh_;
+  bool areHeadersDue_ = false;
   u32 lastRestartTime_ = 0, irapCount_ = 0;
   i32 pendingLongTermIndex_ = kNone;  // for the next picture of the lowest layer
 };

@@ -22,9 +22,8 @@ IntraRefreshWindow ComputeIntraRefreshWindow(IntraRefreshState& state, u32 width
   }
 
   const u32 columns = width / blockSize, place = index % cycle;
-  u32 count = columns / cycle;
-  const u32 start = count * place;
-  if (place + 1 == cycle && columns % cycle != 0) count = columns - start - 1;
+  const u32 count = columns / cycle, start = count * place;
+  if (place + 1 == cycle) return {2, start, columns - start};
   return {2, start, deblocks ? count + 1 : count};
 }
 

@@ -100,9 +100,7 @@ void LegacyHevcHeaderWriter::WriteHeaders(LegacyHevcTask& task, const HevcPictur
   u8 bytes[kHeaderBytes];
   ByteBufferByteSink aud(bytes);
   task.AppendHeader({bytes, WriteHevcAud(task.codingType, task.temporalId, aud)});
-  if (!task.control.forceHeaders && !plan.BringsHeaders(parameters_.sequence.headerRepeatMode)) {
-    return;
-  }
+  if (!plan.bringsHeaders) return;
   for (const auto header : {LegacyHevcHeader::Vps, LegacyHevcHeader::Sps, LegacyHevcHeader::Pps}) {
     ByteBufferByteSink sink(bytes);
     task.AppendHeader({bytes, WriteLegacyHevcHeader(header, parameters_, sink)});

@@ -66,9 +66,13 @@ void LegacyHevcTask::Append(const LegacyHevcPacket& packet, std::span<const u32>
   words[0] = packet.bytes;
   words[1] = packet.type;
   std::copy_n(payload.begin(), std::min<size_t>(payload.size(), count - 2), words + 2);
-  for (const auto& [word, plane] : addresses) {
-    const u32 highByte = (wordCount_ + word) * 4;
-    addresses_[addressCount_++] = {.plane = plane, .lowByte = highByte + 4, .highByte = highByte};
+  for (const Address& address : addresses) {
+    const u32 highByte = (wordCount_ + address.word) * 4;
+    addresses_[addressCount_++] = {.plane = address.plane,
+                                   .lowByte = highByte + 4,
+                                   .highByte = highByte,
+                                   .resource = address.resource,
+                                   .use = address.use};
   }
   wordCount_ += count;
 }
@@ -104,7 +108,7 @@ Result LegacyHevcTask::WritePicture(const LegacyHevcEncodeOptions& options) {
     const u32 pitch = target.GetPitch();
     Append(kPacketTargetPicture,
            {1, 0, 0, u32(target.chroma->offset - target.luma->offset), pitch, pitch},
-           {{3, target.luma}});
+           {{3, target.luma, control.targetPicture, BufferUse::Written}});
   } else {
     Append(kPacketTargetPicture, {});
   }
@@ -145,14 +149,13 @@ Result LegacyHevcTask::WritePicture(const LegacyHevcEncodeOptions& options) {
           at.secondOwn.chroma,
           at.secondReference.luma,
           at.secondReference.chroma},
-         {{3, input.luma}, {5, input.chroma}});
+         {{3, input.luma, inputPicture, BufferUse::Read},
+          {5, input.chroma, inputPicture, BufferUse::Read}});
   return kResultOk;
 }
 
 EngineTask LegacyHevcTask::GetWork() const {
-  return {.words = {words_, wordCount_},
-          .addresses = {addresses_, addressCount_},
-          .input = inputPicture};
+  return {.words = {words_, wordCount_}, .addresses = {addresses_, addressCount_}};
 }
 
 // The headers come first, but not before the firmware has answered.

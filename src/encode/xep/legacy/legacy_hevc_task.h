@@ -38,6 +38,8 @@ class LegacyHevcTask : public RootObject {
   struct Address {
     u32 word = 0;
     const SurfaceBase* plane = nullptr;
+    VideoResource* resource = nullptr;  // where others use it, too
+    BufferUse use = BufferUse::Own;
   };
 
   explicit LegacyHevcTask(std::unique_ptr<EncodeStatsLogger> statsLogger);

@@ -1,5 +1,7 @@
 #include "encode/xep/session/xep_h264_session.h"
 
+#include <algorithm>
+
 #include "encode/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/property/h264_properties.h"
@@ -10,10 +12,21 @@ namespace {
 
 using enum H264Property::Id;
 
-constexpr u32 kMacroblock = 16;  // pixels
+// Fields are coded in macroblocks of their own, so a frame of two has an even number of rows.
+SessionInitRecord ReadSize(const PropertyReader& read) {
+  constexpr u32 kMacroblock = 16;  // pixels
+  return ReadSessionInit<H264Property>(read, kMacroblock,
+                                       read(FieldCoding) ? 2 * kMacroblock : kMacroblock);
+}
+
+// A field refers to the last one of its parity, which lies a frame back.
+u32 ReadReferenceFrameCount(const PropertyReader& read) {
+  const u32 count = read(ReferenceFrameCount);
+  return read(FieldCoding) ? std::max(count, 2u) : count;
+}
 
 H264SequenceBlock ReadSequence(const PropertyReader& read, const H264SequenceBlock& vui) {
-  const SessionInitRecord init = ReadSessionInit<H264Property>(read, kMacroblock, kMacroblock);
+  const SessionInitRecord init = ReadSize(read);
   const u32 pitch = RoundUp(init.codedWidth, 256);
   return {.profile = read(Profile),
           .level = read(Level),
@@ -40,7 +53,7 @@ H264SequenceBlock ReadSequence(const PropertyReader& read, const H264SequenceBlo
           .idrControlValue = read(IdrControlValue),
           .headerRepeatMode = read(HeaderRepeatMode),
 
-          .referenceFrameCount = read(ReferenceFrameCount),
+          .referenceFrameCount = ReadReferenceFrameCount(read),
           .longTermRefCount = read(LongTermRefCount),
           .longTermRefMode = read(LongTermRefMode),
           .temporalLayerCount = read(TemporalLayerCount),
@@ -112,7 +125,7 @@ Result XepH264Session::WriteTopic(Topic topic, XepFirmwareInterface& packages) {
   const PropertyReader read{*this, {.packages = topic}};
   switch (topic) {
     case kPictureSize: {
-      SessionInitRecord record = ReadSessionInit<H264Property>(read, kMacroblock, kMacroblock);
+      SessionInitRecord record = ReadSize(read);
       record.modeFlag = modeFlag_;
       return packages.WriteSessionInit(record);
     }

@@ -88,6 +88,11 @@ bool EncodeStatsLogger::HasOutput() {
   return gatheredCount_ > 0;
 }
 
+bool EncodeStatsLogger::IsFinished() {
+  CollectFeedback();
+  return IsComplete();
+}
+
 u8* EncodeStatsLogger::GetRecord(u32 index) const {
   return records_.get() + index * variant_.form.GetFullSize();
 }

@@ -39,6 +39,7 @@ class EncodeStatsLogger : public RootObject {
   u64 GetClaimedBytes() const { return claimedBytes_; }
 
   bool HasOutput();
+  bool IsFinished();  // all of it is there
   // A piece's bytes stay until the next piece is asked for.
   PictureRequest::Output GetNextOutput(VideoDevice* device, XepFeedbackRecord& piece);
 

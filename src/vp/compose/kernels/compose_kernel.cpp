@@ -269,6 +269,10 @@ Result ComposeLaunch::Run(VideoDevice* device) {
   return RunOver(launch, size.width, size.height) ? kResultOk : kResultFailed;
 }
 
+bool HasKernel(const VideoDevice& device, u32 kernel) {
+  return device.kernelLibrary != nullptr && device.kernelLibrary->GetKernelName(kernel) != nullptr;
+}
+
 }  // namespace
 
 bool HasComposeKernel(u32 passId) {
@@ -276,9 +280,13 @@ bool HasComposeKernel(u32 passId) {
 }
 
 bool CanReadP010(const VideoDevice& device, ResourceFormat output) {
-  constexpr u32 kHdrVideo = 110;
-  return !IsTenBitRgb(output) && device.kernelLibrary != nullptr &&
-         device.kernelLibrary->GetKernelName(kHdrVideo) != nullptr;
+  constexpr u32 kTwoHdrVideos = 126;
+  return !IsTenBitRgb(output) && HasKernel(device, kTwoHdrVideos);
+}
+
+bool CanReadHalfFloats(const VideoDevice& device, ResourceFormat output) {
+  constexpr u32 kHdrRgb = 112;
+  return !IsTenBitRgb(output) && HasKernel(device, kHdrRgb);
 }
 
 bool IsCompleteInput(const StepInput& input) {

@@ -10,6 +10,7 @@ bool HasComposeKernel(u32 passId);
 
 // Some families have no kernels for wide ranges, and none of these makes ten bits of RGB.
 bool CanReadP010(const VideoDevice&, ResourceFormat output);
+bool CanReadHalfFloats(const VideoDevice&, ResourceFormat output);
 
 // One launch. kResultNotHandled: no kernel takes these pixels.
 Result RunComposeKernel(VideoDevice*, const ComposeStep&, const StepContent&,

@@ -4,7 +4,7 @@
 
 namespace roz {
 
-// Draws each step with a compute kernel. There are none for several layers on a YUV output.
+// Draws each step with a compute kernel. There are none for several layers on video.
 class KernelStepRenderer : public StepRenderer {
  public:
   bool CanDraw(u32 passId) const override;

@@ -168,6 +168,7 @@ Result FillNv12Background(VideoDevice* device, const FloatRect& to, u32 fillColo
   luma.Image(frame.output, 0, {kKnvOrderR, type});
   AddValues(luma, MatrixRow{yuv[0], 0, 0, 0}, place.left, place.top);
   if (!RunOver(luma, size.width, size.height)) return kResultFailed;
+  if (size.width < 2 || size.height < 2) return kResultOk;  // too narrow for chroma
 
   KernelLauncher chroma(device, kernel);
   chroma.Image(frame.output, 1, {kKnvOrderRG, type});

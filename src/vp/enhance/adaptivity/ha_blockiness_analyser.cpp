@@ -12,6 +12,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
@@ -218,17 +219,24 @@ Result HaBlockinessAnalyser::Render(VideoDevice* device, VideoResource* toLuma,
   };
   SurfaceBase *const luma = getPlane(toLuma, 0), *const chroma = getPlane(toChroma, 1),
                      *const source = getPlane(fromLuma, 0);
+  SurfaceBase* const sourceChroma = getPlane(fromChroma, 1);
   Result result = Prepare(device, area);
-  if (result == kResultOk) {
+  if (result == kResultOk && GetPitch(*sourceChroma) != GetPitch(*source)) {
+    // The program has one pitch for both.
+    SurfaceBlitter& blitter = *device->surfaceBlitter;
+    result = blitter.ConvertSurfaceRect(device, luma, source, &rect, &rect);
+    const FloatRect chromaRect = sourceChroma->ScaleRectToSurface(rect);
+    if (result == kResultOk) {
+      result = blitter.ConvertSurfaceRect(device, chroma, sourceChroma, &chromaRect, &chromaRect);
+    }
+  } else if (result == kResultOk) {
     result = copyPass_.SetConstants(device, {{4 * kRegister, area.width},
                                              {5 * kRegister, area.height},
                                              {6 * kRegister, GetPitch(*source)},
                                              {7 * kRegister, GetPitch(*luma)},
                                              {8 * kRegister, area.left},
                                              {9 * kRegister, area.top}});
-  }
-  if (result == kResultOk) {
-    result = copyPass_.Run(device, {source, luma, getPlane(fromChroma, 1), chroma});
+    if (result == kResultOk) result = copyPass_.Run(device, {source, luma, sourceChroma, chroma});
   }
   if (isAutomatic_) {
     char text[64];

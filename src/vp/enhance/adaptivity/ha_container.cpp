@@ -52,6 +52,14 @@ Result CopyPlane(VideoDevice* device, VideoResource* to, VideoResource* from, u3
   return device->surfaceBlitter->ConvertSurfaceRect(device, target, source, &place, &region.rect);
 }
 
+// The filter for blocks knows one pitch for both planes.
+bool HaveSamePitch(VideoResource* a, VideoResource* b) {
+  const auto getPitch = [](VideoResource* picture) {
+    return picture->GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+  };
+  return getPitch(a) == getPitch(b);
+}
+
 template <typename Stage>
 bool EnsureStage(std::unique_ptr<Stage>& stage) {
   if (stage == nullptr) stage = Make<Stage>();
@@ -123,13 +131,15 @@ Result HaContainer::Render(VideoDevice* device, VideoResource* toLuma, VideoReso
   if (isInPlace) {
     result = RunStages(device, toLuma, toChroma, fromLuma, fromChroma, rect, lent);
   } else {
-    result = placed_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    result = placed_.EnsureFor(device, *fromLuma);
     VideoResource* const placed = placed_.Get();
     if (result == kResultOk) {
       result = RunStages(device, placed, placed, fromLuma, fromChroma, rect, lent);
     }
     if (result == kResultOk) result = CopyPlane(device, toLuma, placed, 0, rect, point);
-    if (result == kResultOk) result = CopyPlane(device, toChroma, placed, 1, rect, point);
+    if (result == kResultOk && toChroma != fromChroma) {
+      result = CopyPlane(device, toChroma, placed, 1, rect, point);
+    }
   }
   if (result != kResultOk) ROZ_LOG(kLogAdaptivity);
   return result;
@@ -145,7 +155,7 @@ Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoR
   const bool isLike = lent != nullptr && lent->width == fromLuma->width &&
                       lent->height == fromLuma->height && lent->format == fromLuma->format;
   if (left > 1 && !isLike) {
-    result = between_.Ensure(device, fromLuma->width, fromLuma->height, fromLuma->format);
+    result = between_.EnsureFor(device, *fromLuma);
     between = between_.Get();
   }
   VideoResource* input = fromLuma;
@@ -156,7 +166,10 @@ Result HaContainer::RunStages(VideoDevice* device, VideoResource* toLuma, VideoR
     input = output;
   };
   run(hasBlocks_, [&](VideoResource* output) {
-    return blocks_->Render(device, output, toChroma, input, fromChroma, rect);
+    VideoResource* const chroma = HaveSamePitch(output, toChroma) ? toChroma : output;
+    const Result rendered = blocks_->Render(device, output, chroma, input, fromChroma, rect);
+    if (rendered != kResultOk || chroma == toChroma) return rendered;
+    return CopyPlane(device, toChroma, chroma, 1, rect, {rect.left, rect.top});
   });
   run(hasNoise_,
       [&](VideoResource* output) { return noise_->Render(device, output, input, rect); });

@@ -106,9 +106,9 @@ Result HaMnrFilter::UpdateDecision(VideoDevice* device, VideoResource* picture,
 Result HaMnrFilter::PrepareSmallPictures(VideoDevice* device, const VideoResource& like) {
   const u32 width = u32(std::max(Tune(*device, ROZ_TWEAK("MosquitoWidth"), 720), 16));
   const u32 height = u32(std::max(Tune(*device, ROZ_TWEAK("MosquitoHeight"), 480), 16));
-  Result result = enlarged_.Ensure(device, like.width, like.height, like.format);
+  Result result = enlarged_.EnsureFor(device, like);
   for (WorkSurface* const surface : {&small_, &smallClean_, &smallMix_}) {
-    if (result == kResultOk) result = surface->Ensure(device, width, height, like.format);
+    if (result == kResultOk) result = surface->EnsureFor(device, like, width, height, like.format);
   }
   return result;
 }

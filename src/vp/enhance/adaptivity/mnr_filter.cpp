@@ -51,7 +51,11 @@ void MnrFilter::Release() {
 
 // The picture that is rendered may have another pitch than the one that was analysed.
 Result MnrFilter::Prepare(VideoDevice* device, const VideoResource& picture) {
-  if (picture.width == width_ && picture.height == height_) return kResultOk;
+  const VideoResource* const last = smoothed_.Get();
+  if (picture.width == width_ && picture.height == height_ && last != nullptr &&
+      last->protectedContent == picture.protectedContent) {
+    return kResultOk;
+  }
   Release();
   const u32 width = picture.width, height = picture.height;
   mapPitch_ = RoundUp(width, 16);
@@ -74,8 +78,11 @@ Result MnrFilter::Prepare(VideoDevice* device, const VideoResource& picture) {
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result =
-        row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888, {.heapType = row.heap});
+    result = row.heap == kShared
+                 ? row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888,
+                                      {.heapType = kShared})
+                 : row.surface.EnsureFor(device, picture, row.words, 1, ResourceFormat::XRGB8888,
+                                         {.heapType = kLocal});
   }
   constexpr f32 kFirstStatistics[10] = {0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
   if (result == kResultOk) {

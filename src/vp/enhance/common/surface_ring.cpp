@@ -10,7 +10,7 @@ Result SurfaceRing::EnsureSurfaces(VideoDevice* device, const VideoResource& lik
   const u32 capacity = u32(entries_.size());
   index_ = count_ != 0 ? (index_ + 1) % capacity : 0;
   count_ = std::min(count_ + 1, capacity);
-  return entries_[index_].Ensure(device, like.width, like.height, like.format);
+  return entries_[index_].EnsureFor(device, like);
 }
 
 VideoResource* SurfaceRing::GetAt(i32 offset) const {

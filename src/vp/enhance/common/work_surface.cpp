@@ -25,6 +25,18 @@ Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceF
   return kResultOk;
 }
 
+Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
+                              const ResourceCreateDesc& desc) {
+  return EnsureFor(device, picture, picture.width, picture.height, picture.format, desc);
+}
+
+Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width,
+                              u32 height, ResourceFormat format, ResourceCreateDesc desc) {
+  // The host knows where protected memory is.
+  if (picture.protectedContent) desc.flags = (desc.flags & ~kCreateHeapGiven) | kCreateProtected;
+  return Ensure(device, width, height, format, desc);
+}
+
 void WorkSurface::Release() {
   if (resource_ != nullptr) device_->DestroyResource(resource_);
   resource_ = nullptr;

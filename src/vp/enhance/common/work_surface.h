@@ -19,6 +19,13 @@ class WorkSurface {
   // Makes it, or makes it anew when it should look different.
   Result Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
                 const ResourceCreateDesc& desc = {});
+
+  // The same for a copy of a picture, or for something else in which it can be seen: as large as
+  // the picture and in its format, unless others are given, and protected when the picture is.
+  Result EnsureFor(VideoDevice* device, const VideoResource& picture,
+                   const ResourceCreateDesc& desc = {});
+  Result EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width, u32 height,
+                   ResourceFormat format, ResourceCreateDesc desc = {});
   void Release();
 
   VideoResource* Get() const { return resource_; }  // or null

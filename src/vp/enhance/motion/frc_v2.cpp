@@ -51,7 +51,7 @@ void FrcV2::ReleaseResources(VideoDevice*) {
   for (WorkSurface* const surface :
        {&staticHistory_, &staticGain_, &difficultBlocks_, &accumulator_, &statistics_,
         &fallbackResult_, &histograms_, &previousHistograms_, &sceneValues_[0], &sceneValues_[1],
-        &sceneHistory_, &noSceneChange_}) {
+        &sceneHistory_, &noSceneChange_, &mixed_}) {
     surface->Release();
   }
   width_ = height_ = 0;
@@ -230,19 +230,31 @@ Result FrcV2::ShiftVectors(VideoDevice* device, VideoResource* sceneChange) {
   return result;
 }
 
+// Kernels fill their whole output, and measure the vectors by its size: it must be like the film's
+// frames.
 Result FrcV2::Mix(const Frame& frame, i32 first, f32 weight) {
+  const FloatRect whole = FloatRect::FromSize(width_, height_);
+  if (frame.to->width == width_ && frame.to->height == height_ && frame.region == whole) {
+    return MixInto(frame, frame.to, first, weight);
+  }
+  Result result = mixed_.EnsureFor(frame.device, *frame.history.GetSurface(first));
+  if (result == kResultOk) result = MixInto(frame, mixed_.Get(), first, weight);
+  return result == kResultOk ? frame.Copy(mixed_.Get()) : result;
+}
+
+Result FrcV2::MixInto(const Frame& frame, VideoResource* to, i32 first, f32 weight) {
   constexpr u32 kBlockSize = 8, kUsesStatics = 1;
   VideoDevice* const device = frame.device;
   VideoResource *const earlier = frame.history.GetSurface(first), *const later =
                                                                       frame.history.GetSurface(
                                                                           first + 1);
   if (mode_ == kBlendOnly) {
-    return RunPictureKernel(device, kFRCVer2_Blend, {earlier, later, frame.to}, {weight});
+    return RunPictureKernel(device, kFRCVer2_Blend, {earlier, later, to}, {weight});
   }
   const bool hasHistory = forward_.GetCount() > 2;
   return RunPictureKernel(
       device, kFRCVer2_MCInterpolate,
-      {earlier, later, frame.to, staticGain_.Get(), backward_.GetAt(0), forward_.GetAt(-1),
+      {earlier, later, to, staticGain_.Get(), backward_.GetAt(0), forward_.GetAt(-1),
        backward_.GetAt(-1), forward_.GetAt(hasHistory ? -2 : -1), fallbackResult_.Get(),
        difficultBlocks_.Get()},
       {kBlockSize, u32(hasHistory), kUsesStatics, u32(isSeparate_), weight,

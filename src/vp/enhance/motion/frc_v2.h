@@ -30,6 +30,7 @@ class FrcV2 : public FrcBase {
   Result DetectSceneChange(VideoDevice*, VideoResource* picture);
   Result ShiftVectors(VideoDevice*, VideoResource* sceneChange);
   Result Mix(const Frame&, i32 first, f32 weight);
+  Result MixInto(const Frame&, VideoResource* to, i32 first, f32 weight);
 
   Mode mode_ = kUniform;
   bool isUniform_ = true, isSeparate_ = false;  // with masks of difficult blocks
@@ -45,6 +46,7 @@ class FrcV2 : public FrcBase {
   SurfaceRing blurred_{4}, forward_{3}, backward_{3};
   WorkSurface staticHistory_, staticGain_, difficultBlocks_;
   WorkSurface accumulator_, statistics_, fallbackResult_;
+  WorkSurface mixed_;  // a picture in between, on its way into a larger one
 
   // Of the scene.
   WorkSurface histograms_, previousHistograms_, sceneValues_[2], sceneHistory_, noSceneChange_;

@@ -15,7 +15,7 @@ Result ImagePyramid::Create(VideoDevice* device, const VideoResource& like, u32 
     copies_.push_back(Make<WorkSurface>());
     const Result result =
         copies_.back() != nullptr
-            ? copies_.back()->Ensure(device, width, height, like.format, {.heapType = 5})
+            ? copies_.back()->EnsureFor(device, like, width, height, like.format, {.heapType = 5})
             : kResultOutOfMemory;
     if (result == kResultOk) continue;
     Release();

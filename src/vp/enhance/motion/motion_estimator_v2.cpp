@@ -111,7 +111,9 @@ Result MotionEstimatorV2::EstimateGlobalMotion(VideoDevice* device, VideoResourc
   WorkSurface& histogram = histograms_[level];
   Result result =
       histogram.Ensure(device, pitch * pitch, 1, ResourceFormat::XRGB8888, {.heapType = 5});
-  if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, histogram.Get(), 0);
+  if (result == kResultOk) {
+    result = RunPictureKernel(device, kFillBufferUint, {histogram.Get(), zeros_.Get()});
+  }
   if (result == kResultOk) {
     result = RunPictureKernel(device, kBuild2DHistogram, {vectors, histogram.Get(), weights_.Get()},
                               {range, range, pitch});

@@ -49,11 +49,13 @@ Result MotionPictures::Create(VideoDevice* device, const VideoResource& like, u3
   width_ = like.width;
   height_ = like.height;
   levels_ = levels;
+  isProtected_ = like.protectedContent;
   return kResultOk;
 }
 
 Result MotionPictures::AddFrame(VideoDevice* device, VideoResource* picture, u32 levels) {
-  if (picture->width != width_ || picture->height != height_ || levels != levels_) {
+  if (picture->width != width_ || picture->height != height_ || levels != levels_ ||
+      picture->protectedContent != isProtected_) {
     const Result result = Create(device, *picture, levels);
     if (result != kResultOk) return result;
   }

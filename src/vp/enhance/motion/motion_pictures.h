@@ -37,6 +37,7 @@ class MotionPictures {
   Result Create(VideoDevice*, const VideoResource& like, u32 levels);
 
   u32 width_ = 0, height_ = 0, levels_ = 0;
+  bool isProtected_ = false;
   u32 frameCount_ = 0;
   ImagePyramid pictures_[2];
   u32 newest_ = 0;

@@ -1,6 +1,7 @@
 #include "vp/enhance/passes/picture_kernels.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "gpu/surfaces/surface_base.h"
@@ -100,20 +101,24 @@ class Launch {
     return blocks;
   }
 
-  // The region of a picture, rounded to what an item covers.
+  // The region of a picture, whose surface has it in another size, widened to what items cover.
   struct Part {
     u32 left = 0, top = 0, right, bottom;
   };
-  Part FindPart(u8 picture, f32 scaleX) {
+  Part FindPart(u8 picture, f32 scale) {
     Part part = {.right = WidthIn(picture, R8), .bottom = Height(picture)};
     if (region_ == nullptr) return part;
-    const auto round = [](f32 edge, u32 unit, u32 limit) {
-      return std::min(DivideUp(std::min(TruncateTo<u32>(edge), limit), unit) * unit, limit);
+    const auto roundDown = [scale](f32 edge, u32 unit, u32 limit) {
+      return std::min(TruncateTo<u32>(edge * scale), limit) / unit * unit;
     };
-    part.right = round(region_->right * scaleX, 4, part.right);
-    part.bottom = round(region_->bottom, 2, part.bottom);
-    part.left = round(region_->left * scaleX, 4, part.right);
-    part.top = round(region_->top, 2, part.bottom);
+    const auto roundUp = [scale](f32 edge, u32 unit, u32 limit) {
+      const u32 last = std::min(TruncateTo<u32>(std::ceil(edge * scale)), limit);
+      return std::min(DivideUp(last, unit) * unit, limit);
+    };
+    part.right = roundUp(region_->right, 4, part.right);
+    part.bottom = roundUp(region_->bottom, 2, part.bottom);
+    part.left = roundDown(region_->left, 4, part.right);
+    part.top = roundDown(region_->top, 2, part.bottom);
     return part;
   }
 
@@ -232,6 +237,13 @@ struct Row {
 };
 
 constexpr Row kRows[] = {
+    {kFillBufferUint,
+     [](Launch& k) {
+       const u32 words = k.Width(0) * k.Height(0);
+       k.Memory({0, 1});
+       k.Add(0, 1, words);
+       k.Over(words, 1, {64, 1});
+     }},
     {kPyramidScale,
      [](Launch& k) {
        k.Words({0});

@@ -13,6 +13,8 @@ namespace roz {
 // Kernels that enhance pictures and follow their motion. The comments name the surfaces in their
 // order, then the values. Vector fields have a word for each block.
 enum PictureKernel : u32 {
+  kFillBufferUint = 10,  // buffer, word that fills it
+
   // --- Motion: picture pyramids, then vector fields from coarse to fine
   kPyramidScale = 11,                   // picture; half-sized picture
   kFullSearch16x16 = 12,                // two pictures, vectors, information

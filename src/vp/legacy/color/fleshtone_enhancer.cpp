@@ -8,7 +8,6 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/write_buffer.h"
-#include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/legacy/passes/dispatch_rows.h"
@@ -108,12 +107,14 @@ Result FleshtoneEnhancer::CreateSurfaces(VideoDevice* device) {
               {peaks_[0], 4, kWords},
               {peaks_[1], 4, kWords},
               {lumaFactor_, 1, kWords}};
+  constexpr u8 kZeros[4 * kSkinToneBins] = {};
   Result result = measures_.Ensure(device, kMeasures, 1, kWords);
   for (const auto& row : rows) {
     if (result != kResultOk) return result;
     result = row.surface.Ensure(device, row.width, 1, row.format, {.heapType = 5});
+    const u32 bytes = row.width * (row.format == kWords ? 4 : 2);
     if (result == kResultOk) {
-      result = device->surfaceBlitter->ColorFill(device, row.surface.Get(), 0);
+      result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, bytes);
     }
   }
   if (result != kResultOk) return result;

@@ -19,13 +19,14 @@ namespace roz {
 namespace {
 
 constexpr u32 kBins = 256;
+constexpr u32 kGenerateDcLut = 103;  // kernel
 
 // A buffer that the CPU sees, for as long as this lives; one that is locked already stays so.
 class MappedBuffer {
  public:
-  MappedBuffer(VideoDevice* device, VideoResource* buffer)
+  MappedBuffer(VideoDevice* device, VideoResource* buffer, u32 lockFlags)
       : device_(device), buffer_(buffer), isLockedHere_(!buffer->locked) {
-    if (isLockedHere_) result_ = buffer->Lock(device, 0);
+    if (isLockedHere_) result_ = buffer->Lock(device, lockFlags);
     if (result_ != kResultOk) ROZ_LOG(kLogContrast);
   }
   ~MappedBuffer() {
@@ -64,7 +65,8 @@ Result DynamicContrastFilter::AnalyzeHistogram(VideoDevice* device, VideoResourc
     gain = 0;
     return RunCurveShader(device, histogram, lut, gainOut, amount, pixelCount);
   }
-  if (device->GetSettingValue(kSetting_EnableOCLShaders) == 1) {
+  if (device->GetSettingValue(kSetting_EnableOCLShaders) == 1 &&
+      KernelLauncher(device, kGenerateDcLut).HasKernel()) {
     gain = 1;
     return RunLutKernel(device, histogram, lut);
   }
@@ -122,7 +124,7 @@ Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* h
 Result LaunchGenerateDCLUT(VideoDevice* device, VideoResource* histogram, VideoResource* lut,
                            VideoResource* state, VideoResource* gain, u32 pixelCount, u32 threshold,
                            i32 blackLevel, i32 whiteLevel, bool isFirst) {
-  constexpr u32 kGenerateDcLut = 103, kUsageBit = 40;
+  constexpr u32 kUsageBit = 40;
   device->GetAuxObject(kEngineMain)->SetJobTagBit(kUsageBit);
   KernelLauncher launch(device, kGenerateDcLut);
   for (VideoResource* const buffer : {histogram, lut, state, gain}) launch.Buffer(buffer, 0);
@@ -136,9 +138,11 @@ Result LaunchGenerateDCLUT(VideoDevice* device, VideoResource* histogram, VideoR
 Result DynamicContrastFilter::MakeCurve(VideoDevice* device, VideoResource* histogram,
                                         VideoResource* lut, f32& gain, f32 amount, u32 pixelCount,
                                         bool tracks) {
-  const MappedBuffer input(device, histogram);
+  // The work on the histogram went out with the frame before; the curve is written anew, so nobody
+  // waits until the GPU has read the last one.
+  const MappedBuffer input(device, histogram, kLockNoFlush);
   if (input.GetResult() != kResultOk) return input.GetResult();
-  const MappedBuffer output(device, lut);
+  const MappedBuffer output(device, lut, kLockDiscard | kLockRewrite | kLockNoFlush);
   if (output.GetResult() != kResultOk) return output.GetResult();
   const u32* const counts = input.Get<u32>();
   f32* const curve = output.Get<f32>();

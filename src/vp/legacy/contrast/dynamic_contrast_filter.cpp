@@ -7,7 +7,9 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/constant_registers.h"
@@ -53,7 +55,6 @@ void DynamicContrastFilter::ReleaseResources(VideoDevice*) {
   tracker_.Reset();
   frameCount = 0;
   ready = isSetUp_ = false;
-  gain_ = -1;
 }
 
 // --- The whole filter
@@ -76,12 +77,13 @@ Result DynamicContrastFilter::Run(VideoDevice* device, VideoResource* to, VideoR
   const f32 scale = Tune(*device, ROZ_TWEAK("ContrastStrengthScale"), 1.0f);
   if (scale != strengthScale_) tracker_.Reset();
   strengthScale_ = scale;
-  const bool tunesChroma = Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false);
+  const bool tunesChroma =
+      Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false) &&
+      HasShaderOperation(device->shell->factory->variant, kShaderOp342.operation);
   const bool isMoved = FloatPoint{fromRect.left, fromRect.top} != origin_;
   if (!isSetUp_ || isMoved || tunesChroma != tunesChroma_) {
     origin_ = {fromRect.left, fromRect.top};
     tunesChroma_ = tunesChroma;
-    appliedGain_ = 1;  // until the analysis finds another one
     result = device->surfaceBlitter->ColorFill(device, histograms_[0].Get(), 0);
     isSetUp_ = result == kResultOk;
   }
@@ -154,15 +156,10 @@ Result DynamicContrastFilter::RunPasses(VideoDevice* device, VideoResource* to, 
 }
 
 void DynamicContrastFilter::UpdateGain(const VideoDevice& device, f32 newGain) {
-  bool isChanged = false;
-  const auto update = [&](f32* value, const char* name, f32 standard) {
-    const f32 tuned = Tune(device, name, standard);
-    isChanged |= tuned != *value;
-    *value = tuned;
-  };
-  for (u32 i = 0; i < std::size(tuning_); ++i) update(&tuning_[i], kChromaTuning[i], tuning_[i]);
-  update(&gain_, ROZ_TWEAK("ContrastChromaGain"), newGain);
-  if (isChanged) appliedGain_ = gain_;
+  for (u32 i = 0; i < std::size(tuning_); ++i) {
+    tuning_[i] = Tune(device, kChromaTuning[i], tuning_[i]);
+  }
+  gain_ = Tune(device, ROZ_TWEAK("ContrastChromaGain"), newGain);
 }
 
 Result DynamicContrastFilter::RunChroma(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -177,11 +174,11 @@ Result DynamicContrastFilter::RunChroma(VideoDevice* device, VideoResource* to, 
   ConstantRegisters constants;
   if (tunesChroma_) {
     constants.AddSize(0, elements, 2 * allRows).AddSize(2, elements, allRows).Add(5, pitch);
-    constants.Add(6, appliedGain_).Add(7, left / 4).Add(8, top / 2);
+    constants.Add(6, gain_).Add(7, left / 4).Add(8, top / 2);
     constants.AddRow(10, tuning_);
     constants.AddRow(11, tuning_ + 4);
   } else {
-    constants.AddSize(0, elements, rows).Add(3, pitch).Add(4, appliedGain_);
+    constants.AddSize(0, elements, rows).Add(3, pitch).Add(4, gain_);
     constants.Add(5, left / 4).Add(6, top / 2);
   }
   Result result = pass.SetThreads(device, elements, allRows);
@@ -199,14 +196,9 @@ Result DynamicContrastFilter::ApplyChromaGain(VideoDevice* device, VideoResource
   if (!HasChroma(from) || !HasChroma(to)) return kResultFailed;
   const Result result = gainOut_.Ensure(device, 4, 1, ResourceFormat::XRGB8888, {.heapType = 5});
   if (result != kResultOk) return result;
-  if (!ready || origin != origin_) {
-    origin_ = origin;
-    appliedGain_ = 1;  // until there is another one
-    ready = true;
-  } else if (gain != gain_) {
-    appliedGain_ = gain;
-  }
+  origin_ = origin;
   gain_ = gain;
+  ready = true;
   return RunChroma(device, to, from, height / 2);
 }
 

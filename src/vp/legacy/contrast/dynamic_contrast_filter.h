@@ -59,7 +59,7 @@ class DynamicContrastFilter : public DynamicContrastBase {
   bool tunesChroma_ = false;
   FloatPoint origin_;
   f32 strengthScale_ = 1;
-  f32 gain_ = -1, appliedGain_ = 1;  // as last found, and what the chroma pass has
+  f32 gain_ = 1;  // of chroma; 0: the pass finds it on its surface
   f32 tuning_[8] = {5.5f, 1.05f, 2, 64, 226, 35, 45, 300};
 
   // The curve

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "capability/featurestate/feature_state.h"
+#include "compute/surface_views.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
@@ -21,7 +22,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kFilter = 11;  // for traces
+constexpr u32 kFilter = 11, kMeasurement = 10, kCurve = 26;  // for traces
 constexpr u32 kLevels = 256;
 constexpr f32 kNeutralGain = 2048;
 
@@ -167,13 +168,17 @@ Result HistogramContrastFilter::Run(VideoDevice* device, VideoResource* to, Vide
                                     VideoResource* from, const FloatRect& fromRect,
                                     const FloatRect& measuredRect, FloatPoint point, bool contrast,
                                     bool gamma, f32) {
-  const FilterProfileScope scope(device, kFilter);
+  const FilterProfileScope scope(device, kFilter), measurement(device, kMeasurement),
+      curve(device, kCurve);
   ReadTuning(*device);
   if (!contrast && !gamma) {
     if (to == from) return kResultOk;
     const FloatRect toRect = {point.x, point.y, point.x + fromRect.right - fromRect.left,
                               point.y + fromRect.bottom - fromRect.top};
     return device->surfaceBlitter->BltWithFormats(device, to, from, &toRect, &fromRect);
+  }
+  for (VideoResource* const picture : {to, measured, from}) {
+    if (KnvFindSurfacePlane(picture, 1) == nullptr) return kResultFailed;
   }
   isRgbCurve_ = Tune(*device, ROZ_TWEAK("HistogramContrastInRgb"), gamma);
   Result result = Prepare(device, measuredRect);
@@ -218,8 +223,8 @@ Result HistogramContrastFilter::ReadHistogram(VideoDevice* device,
   Result result = kResultOk;
   for (u32 i = 0; i < kHistogramSurfaces; ++i) {
     VideoResource* const counts = surfaces[i].Get();
-    result = counts->Lock(device, kLockReadOnly);
-    if (result != kResultOk) continue;  // the old ones stay
+    result = counts->Lock(device, kLockReadOnly | kLockNoFlush);  // an older frame's work
+    if (result != kResultOk) continue;                            // the old ones stay
     const SurfaceBase& plane = *surfaces[i].GetPlane();
     u32 sums[kChannels] = {};
     for (u32 row = 0; row < DivideUp(height_, kBlock); ++row) {
@@ -249,7 +254,7 @@ Result HistogramContrastFilter::UploadCurve(VideoDevice* device, bool contrast, 
     levels[i] = contrast ? GetShownLevel(state.curve, i) : f32(i) / 255;
     if (gamma) levels[i] = ApplyGamma(levels[i], exponent, isRgbCurve_);
   }
-  return WriteBuffer<f32>(device, curve_.Get(), kLockWriteOnly, levels);
+  return WriteBuffer<f32>(device, curve_.Get(), kLockWriteOnly | kLockNoFlush, levels);
 }
 
 Result HistogramContrastFilter::Draw(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -293,7 +298,7 @@ Result HistogramContrastFilter::UpdateNoise(VideoDevice* device, bool isOn) {
     return device->surfaceBlitter->ColorFill(device, tile.Get(), 0);
   }
   isNoiseCleared_ = false;
-  const Result result = tile.Get()->Lock(device, kLockWriteOnly);
+  const Result result = tile.Get()->Lock(device, kLockWriteOnly | kLockNoFlush);
   if (result != kResultOk) return result;
   const SurfaceBase& plane = *tile.GetPlane();
   NoiseGenerator generator;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "capability/featurestate/feature_state.h"
+#include "compute/surface_views.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
@@ -28,30 +29,27 @@ u32 GetStrength(const VideoDevice& device) {
 
 ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kShaderOp141) {}
 
-Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
-                                      const FloatRect& rect) {
+Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* luma,
+                                      VideoResource* chroma, const FloatRect& rect) {
   const FilterProfileScope scope(device, kFilter);
-  const SurfacePlanes* const toFrame = to->GetPlaneSet(kFrame);
-  const SurfacePlanes* const fromFrame = from->GetPlaneSet(kFrame);
-  if (toFrame == nullptr || fromFrame == nullptr || toFrame->GetPlane(1) == nullptr ||
-      fromFrame->GetPlane(1) == nullptr) {
-    return kResultFailed;
-  }
-  SurfaceBase* const luma = fromFrame->GetPlane(0);
+  SurfaceBase *const toPlane = KnvFindSurfacePlane(to, 1),
+                     *const lumaPlane = KnvFindSurfacePlane(luma, 0),
+                     *const chromaPlane = KnvFindSurfacePlane(chroma, 1);
+  if (toPlane == nullptr || lumaPlane == nullptr || chromaPlane == nullptr) return kResultFailed;
 
-  // Elements of two samples of chroma
-  Result result = pass_.SetThreads(device, from->width / 4, from->height / 2);
+  // Elements of two samples of chroma; the output is addressed by its pitch.
+  constexpr u32 kElement = 4;
+  Result result = pass_.SetThreads(device, chroma->width / kElement, chroma->height / 2);
   if (result == kResultOk) {
-    result = pass_.SetConstants(device, ConstantRegisters()
-                                            .Add(5, luma->GetPitchInFormat(SurfaceFormat::R8))
-                                            .Add(6, TruncateTo<u32>(rect.right - rect.left) / 4)
-                                            .Add(7, TruncateTo<u32>(rect.bottom - rect.top) / 2)
-                                            .Add(8, GetStrength(*device))
-                                            .Get());
+    result = pass_.SetConstants(device,
+                                ConstantRegisters()
+                                    .Add(5, toPlane->GetPitchInFormat(SurfaceFormat::R8))
+                                    .Add(6, (TruncateTo<u32>(rect.right) + kElement - 1) / kElement)
+                                    .Add(7, (TruncateTo<u32>(rect.bottom) + 1) / 2)
+                                    .Add(8, GetStrength(*device))
+                                    .Get());
   }
-  if (result == kResultOk) {
-    result = pass_.Run(device, {luma, fromFrame->GetPlane(1), toFrame->GetPlane(1)});
-  }
+  if (result == kResultOk) result = pass_.Run(device, {lumaPlane, chromaPlane, toPlane});
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   return result;
 }

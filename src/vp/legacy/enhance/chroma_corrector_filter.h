@@ -12,8 +12,9 @@ class ChromaCorrectorFilter : public RootObject {
 
   void ReleaseResources(VideoDevice*) { pass_.Release(); }
 
-  // Writes chroma only.
-  Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&);
+  // Writes chroma only, from the left upper corner to the end of the rectangle.
+  Result Execute(VideoDevice*, VideoResource* to, VideoResource* luma, VideoResource* chroma,
+                 const FloatRect&);
 
  private:
   ShaderPass pass_;

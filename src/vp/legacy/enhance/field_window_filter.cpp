@@ -8,6 +8,7 @@
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/shader_pass_base.h"
 #include "vp/enhance/common/constant_registers.h"
+#include "vp/picture_size.h"
 
 namespace roz {
 namespace {
@@ -17,12 +18,6 @@ constexpr u32 kStartUpRuns = 5;  // until there is enough to compare with
 constexpr u32 kStartUpFlag = 8;
 
 constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-
-// Pictures of standard definition, with fields of their own or whole, have programs of their own.
-bool HasStandardDefinition(u32 width, u32 height) {
-  const u64 area = u64(width) * height;
-  return area >= 221185 && area <= 1044480;
-}
 
 }  // namespace
 
@@ -75,7 +70,7 @@ Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlan
   for (Passes& passes : passes_) {
     for (WorkSurface& history : passes.history) make(history, pitch, luma.height, true);
   }
-  make(statistics_, 32, 1, true);
+  make(statistics_, 32, 1, false);
   if (result != kResultOk) {
     ReleaseResources(device);
     return result;
@@ -115,12 +110,15 @@ Result FieldWindowFilter::RenderLuma(VideoDevice* device, const PassFieldTable& 
   SurfaceBase* const beforePrevious = getLuma(fields.beforePrevious, fields.previous);
   SurfaceBase* const afterNext = getLuma(fields.afterNext, fields.next);
   const u32 elements = DivideUp(width_, 4);
-  const bool isStandard = HasStandardDefinition(width_, height_);
+  const bool isMidSized = IsMidSizedPicture(width_, 2 * height_);  // has programs of its own
   const bool isStartUp = runCount_ < kStartUpRuns;
   Passes& passes = passes_[parity];
 
   Result result = kResultOk;
-  if (!isStartUp) {
+  if (runCount_ == kStartUpRuns) {  // those before used them otherwise
+    result = device->surfaceBlitter->ColorFill(device, statistics_.Get(), 0);
+  }
+  if (!isStartUp && result == kResultOk) {
     constexpr u32 kGroup = 16, kAcross = 64, kDown = 32;  // threads; samples of a group
     result = passes.statistics.SetGroups(device, DivideUp(width_, kAcross),
                                          DivideUp(height_, kDown), kGroup, kGroup);
@@ -143,7 +141,7 @@ Result FieldWindowFilter::RenderLuma(VideoDevice* device, const PassFieldTable& 
         ConstantRegisters().AddSize(2, elements, height_).Add(4, pitch_).Add(5, parity).Get());
   }
   if (result == kResultOk) {
-    result = passes.gradients.Run(device, {current, output, gradients_.GetPlane()}, isStandard);
+    result = passes.gradients.Run(device, {current, output, gradients_.GetPlane()}, isMidSized);
   }
 
   ConstantRegisters constants;
@@ -158,7 +156,7 @@ Result FieldWindowFilter::RenderLuma(VideoDevice* device, const PassFieldTable& 
       {current, previous, beforePrevious, next, afterNext, gradients_.GetPlane(),
        vectors_.GetPlane(), output, passes.history[read].GetPlane(),
        passes.history[1 - read].GetPlane(), statistics_.GetPlane()},
-      isStandard);
+      isMidSized);
 }
 
 Result FieldWindowFilter::RenderChroma(VideoDevice* device, const PassFieldTable& fields, u32 plane,

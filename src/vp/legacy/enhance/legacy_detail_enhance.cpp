@@ -1,5 +1,7 @@
 #include "vp/legacy/enhance/legacy_detail_enhance.h"
 
+#include <cmath>
+
 #include "capability/debugtext/debug_text.h"
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_core.h"
@@ -19,6 +21,7 @@ namespace roz {
 namespace {
 
 constexpr u32 kFilter = 8, kLumaFilter = 25;  // for traces
+constexpr i32 kElementSamples = 4;
 
 // Tuned together: the strength, and what follows from it.
 constexpr char kTweakMosquitoStrength[] = ROZ_TWEAK("MosquitoStrength");
@@ -35,7 +38,7 @@ struct Knots {
 // The shader writes whole elements of four samples; what is left of the last one is copied.
 Result CopyRightEdge(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, const FloatRect& rect,
                      FloatPoint point) {
-  constexpr i32 kSamples = 4;
+  constexpr i32 kSamples = kElementSamples;
   const auto getElement = [](f32 x) { return TruncateTo<i32>(x) / kSamples; };
   const f32 width = rect.right - rect.left;
   if (TruncateTo<i32>(width) % kSamples == 0) return kResultOk;
@@ -89,7 +92,7 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, VideoResource* 
   const u32 width = from->width, height = from->height;
   Result result = mosquitoMap_.Ensure(device, width / 2, height / 2, ResourceFormat::NV12);
   if (result == kResultOk) {
-    result = clean_.Ensure(device, width, height, ResourceFormat::NV12);
+    result = clean_.EnsureFor(device, *from, width, height, ResourceFormat::NV12);
   }
   if (result == kResultOk) {
     result = blockStatistics_.Ensure(device, width / 8, height / 8, ResourceFormat::XRGB8888);
@@ -164,8 +167,10 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
   const FeatureState* const user = device->shell->featureState.get();
   const f32 level = Tune(*device, ROZ_TWEAK("DetailStrength"),
                          user != nullptr ? user->GetDetailStrengthNormalized() : 0);
+  FloatRect elements = rect;  // all that are whole
+  elements.right -= std::fmod(rect.right - rect.left, f32(kElementSamples));
   Result result =
-      DetailEnhancePass().Render(device, toLuma, luma, rect, point, kMostStrength * level);
+      DetailEnhancePass().Render(device, toLuma, luma, elements, point, kMostStrength * level);
   DrawDebugText(device, to, "Legacy Detail Enhancement", 10, 10, 0xFA8072, 0xFFFFFFFF);
   if (result == kResultOk) result = CopyRightEdge(device, toLuma, luma, rect, point);
   return result;

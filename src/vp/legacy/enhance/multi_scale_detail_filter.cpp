@@ -180,19 +180,20 @@ Result MultiScaleDetailFilter::Run(VideoDevice* device, VideoResource* picture, 
 // Buffers stay while they are large enough.
 Result MultiScaleDetailFilter::CreateResources(VideoDevice* device, const VideoResource& picture) {
   capacity_ = std::max(capacity_, picture.height * ((picture.width + 3) & ~3u));
-  Result result = output_.Ensure(device, capacity_, 1, ResourceFormat::XRGB8888);
+  Result result = output_.EnsureFor(device, picture, capacity_, 1, ResourceFormat::XRGB8888);
   for (i32 level = 0; level < i32(std::size(buffers_)); ++level) {
     if (level > 0 && level >= levelCount_) break;
     Buffers& buffers = buffers_[level];
     if (result == kResultOk) {
-      result = buffers.words.Ensure(device, capacity_, 1, ResourceFormat::XRGB8888);
+      result = buffers.words.EnsureFor(device, picture, capacity_, 1, ResourceFormat::XRGB8888);
     }
     for (WorkSurface& bytes : buffers.bytes) {
-      if (result == kResultOk) result = bytes.Ensure(device, capacity_, 1, ResourceFormat::X8);
+      if (result == kResultOk)
+        result = bytes.EnsureFor(device, picture, capacity_, 1, ResourceFormat::X8);
     }
   }
   if (result != kResultOk || comparison_ == 0) return result;
-  return comparedPicture_.Ensure(device, picture.width, picture.height, picture.format);
+  return comparedPicture_.EnsureFor(device, picture);
 }
 
 Result MultiScaleDetailFilter::RunLevel(VideoDevice* device, SurfaceBase* luma, u32 level) {

@@ -67,7 +67,7 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, FactoryObjectHolder& esti
 
   const FeatureState* const user = device->shell->featureState.get();
   f32 strength = user != nullptr ? user->GetDenoiseStrengthNormalized() : 0;
-  Result result = CreateResources(device, from->width, from->height);
+  Result result = CreateResources(device, *from);
   DenoiseStrengthEstimator* const estimator = estimators.Get(device);
   if (result == kResultOk && estimator != nullptr) {
     result = estimator->GetDenoiseStrength(device, strength);
@@ -83,19 +83,24 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, FactoryObjectHolder& esti
   return result;
 }
 
-Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, u32 width, u32 height) {
+Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, const VideoResource& picture) {
   constexpr ResourceCreateDesc kPicture = {.heapType = 5},
                                kBuffer = {.heapType = 5, .accessKind = 3};
   const VideoResource* const last = lastInput_.Get();
-  if (last != nullptr && (last->width != width || last->height != height)) ReleaseResources(device);
+  const u32 width = picture.width, height = picture.height;
+  if (last != nullptr && (last->width != width || last->height != height ||
+                          last->protectedContent != picture.protectedContent)) {
+    ReleaseResources(device);
+  }
 
   // A thread for eight samples of a line, and a group of 64 results for the second pass
   const u32 across = width / kLineSamples;
   groupCount_ = DivideUp(across, kGroupSize) * DivideUp(height, kGroupSize);
   const u32 elements = 4 * 64 * DivideUp(groupCount_, 64);
-  Result result = lastOutput_.Ensure(device, width, height, ResourceFormat::NV12, kPicture);
+  Result result =
+      lastOutput_.EnsureFor(device, picture, width, height, ResourceFormat::NV12, kPicture);
   if (result == kResultOk) {
-    result = lastInput_.Ensure(device, width, height, ResourceFormat::NV12, kPicture);
+    result = lastInput_.EnsureFor(device, picture, width, height, ResourceFormat::NV12, kPicture);
   }
   if (result == kResultOk) {
     result = groups_.Ensure(device, elements, 1, ResourceFormat::XRGB8888, kBuffer);

@@ -20,7 +20,7 @@ class TemporalDenoiseFilter : public RootObject {
              const StabilizationParams&);
 
  private:
-  Result CreateResources(VideoDevice*, u32 width, u32 height);
+  Result CreateResources(VideoDevice*, const VideoResource& picture);
   Result SetConstants(VideoDevice*, u32 blockStride, f32 strength);
   Result RunPasses(VideoDevice*, SurfaceBase* to, SurfaceBase* from, SurfaceBase* motion);
 

@@ -53,16 +53,18 @@ Result DrawProcAmp(VideoDevice* device, u32 operation, const Planes& planes,
                         .height = planes.from->height});
 }
 
-// Four bytes at a time unless the picture is scaled.
+// Four bytes at a time, if the picture keeps its size and its rows begin and end with such
+// elements.
 Planes ChooseView(SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
-                  const FloatRect& fromRect, SurfaceFormat scaledFormat) {
+                  const FloatRect& fromRect, SurfaceFormat sampleFormat) {
   const bool isScaled = toRect.right - toRect.left != fromRect.right - fromRect.left ||
                         toRect.bottom - toRect.top != fromRect.bottom - fromRect.top;
+  const bool isInWords = !isScaled && HasWholeWords(*to, toRect) && HasWholeWords(*from, fromRect);
   return {to,
           from,
           toRect,
           fromRect,
-          isScaled ? scaledFormat : RGBA8,
+          isInWords ? RGBA8 : sampleFormat,
           isScaled ? kFilterLinear : kFilterPoint};
 }
 
@@ -128,7 +130,7 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   // The blitter scales; the smaller picture is adjusted.
   const bool grows = toArea > fromArea;
   const VideoResource& like = grows ? *from : *to;
-  Result result = intermediate_.Ensure(device, like.width, like.height, like.format);
+  Result result = intermediate_.EnsureFor(device, *from, like.width, like.height, like.format);
   if (result != kResultOk) return result;
   if (grows) {
     result = render(device, procAmp, intermediate_.GetPlane(), source, scaledFrom);

@@ -8,14 +8,6 @@
 #include "vp/picture_size.h"
 
 namespace roz {
-namespace {
-
-FloatRect HalveSize(const FloatRect& rect) {
-  return {rect.left, rect.top, f32(TruncateTo<i32>(rect.left + (rect.right - rect.left) * 0.5f)),
-          f32(TruncateTo<i32>(rect.top + (rect.bottom - rect.top) * 0.5f))};
-}
-
-}  // namespace
 
 Result RenderHelperFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                    const FloatRect& toRect, const FloatRect& fromRect) {
@@ -30,11 +22,13 @@ Result RenderHelperFilter::Execute(VideoDevice* device, VideoResource* to, Video
     case ResourceFormat::NV12: {
       SurfaceBase* const chroma = source->GetPlane(1);
       if (to->format == ResourceFormat::YV12) {
+        SurfaceBase *const first = target->GetPlane(1), *const second = target->GetPlane(2);
+        if (first == nullptr || second == nullptr || chroma == nullptr) return kResultFailed;
         const Result result =
             device->surfaceBlitter->ConvertSurfaceRect(device, output, input, &toRect, &fromRect);
         return result == kResultOk
-                   ? RunShaderOp50(device, target->GetPlane(1), target->GetPlane(2), chroma,
-                                   HalveSize(toRect), HalveSize(fromRect), 0)
+                   ? RunShaderOp50(device, first, second, chroma, first->ScaleRectToSurface(toRect),
+                                   chroma->ScaleRectToSurface(fromRect), 0)
                    : result;
       }
       if (to->format == ResourceFormat::YUY2) {

@@ -26,6 +26,7 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
                                          VideoResource* substream, const FloatRect& fromRect,
                                          const FloatRect& toRect) {
   if (device == nullptr || video == nullptr || substream == nullptr) return kResultFailed;
+  if (!CanBlendSubstream(video->format)) return kResultOk;
   const FilterProfileScope scope(device, 32);
   SurfacePlanes* const frame = video->GetPlaneSet(kFrame);
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
@@ -35,7 +36,6 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
     const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
     return RunShaderOp27(device, frame->GetPlane(0), overlay, pairs, fromRect);
   }
-  if (video->format != ResourceFormat::NV12) return kResultFailed;
   const OverlayPlacement placement = {FloatRect::FromSize(video->width, video->height), fromRect,
                                       toRect};
   const Result result = RunOverlayBlendLuma(device, frame->GetPlane(0), overlay, placement, 26);
@@ -78,8 +78,8 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   const auto getBackground = [background](u32 shift) {
     return f32(background >> shift & 0xFF) / 256;
   };
-  const f32 y = getBackground(16), v = getBackground(8), u = getBackground(0);
-  const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {v, u, v, u}, overlayBorder[4] = {};
+  const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
+  const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
 
   // Corners of the target; then where each one lies in the video and in the substream.
   const FloatRect& area = rects.target;

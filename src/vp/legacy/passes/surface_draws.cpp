@@ -19,16 +19,20 @@ Result SharedShaderPassA(VideoDevice* device, SurfaceBase* surface, const FloatR
 
 Result SharedShaderPassB(VideoDevice* device, SurfaceBase* frame, SurfaceBase* first,
                          SurfaceBase* second, const FloatRect& toRect, const FloatRect& fromRect) {
-  FloatRect texels = first->ScaleRectToPlane(fromRect, RGBA8);
+  // Four bytes at a time, if rows begin and end with such elements.
+  const bool isInWords = HasWholeWords(*frame, toRect) && HasWholeWords(*first, fromRect);
+  const SurfaceFormat target = isInWords ? RGBA8 : frame->format;
+  const SurfaceFormat source = isInWords ? RGBA8 : first->format;
+  FloatRect texels = first->ScaleRectToPlane(fromRect, source);
   texels.top /= 2;
   texels.bottom /= 2;
   return RunShaderDraw(
       device, {.operation = 44,
-               .textures = TextureInputs{{first, {.format = RGBA8}}, {second, {.format = RGBA8}}},
-               .targets = ColorTargets{{frame, RGBA8, kNumberUnorm}},
+               .textures = TextureInputs{{first, {.format = source}}, {second, {.format = source}}},
+               .targets = ColorTargets{{frame, target, kNumberUnorm}},
                .textureRect = &texels,
-               .positionRect = frame->ScaleRectToPlane(toRect, RGBA8),
-               .width = first->GetWidthInFormat(RGBA8),
+               .positionRect = frame->ScaleRectToPlane(toRect, target),
+               .width = first->GetWidthInFormat(source),
                .height = first->height});
 }
 

@@ -22,12 +22,13 @@ void BlockMatchPass::Release() {
 
 Result BlockMatchPass::SetUp(VideoDevice* device, const VideoResource& picture) {
   const VideoResource* const old = previous_.Get();
-  if (old != nullptr && old->width == picture.width && old->height == picture.height) {
+  if (old != nullptr && old->width == picture.width && old->height == picture.height &&
+      old->protectedContent == picture.protectedContent) {
     return kResultOk;
   }
   hasPrevious_ = false;
-  const Result result = previous_.Ensure(device, picture.width, picture.height,
-                                         ResourceFormat::NV12, {.heapType = 5});
+  const Result result = previous_.EnsureFor(device, picture, picture.width, picture.height,
+                                            ResourceFormat::NV12, {.heapType = 5});
   return result == kResultOk ? device->surfaceBlitter->ColorFill(device, previous_.Get(), 0)
                              : result;
 }

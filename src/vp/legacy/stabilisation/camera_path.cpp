@@ -1,6 +1,7 @@
 #include "vp/legacy/stabilisation/camera_path.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "core/float_rect.h"
@@ -97,16 +98,17 @@ void CameraPath::CombineModels(const MotionTuning& tuning, const Frame& frame,
   Motion& combined = newest.models[0];
   bool isInvalid = f32(frame.sceneValue) >= tuning.analyzerLimit || frame.isReset;
   f32 sums[kMotionValues] = {}, weight = 0;
-  u32 significant = 0;
+  significantModels_ = 0;
   for (u32 k = 0; k < motion.modelCount; ++k) {
     const MotionModelResult& model = motion.models[k];
     isInvalid |= tuning.excludeUnstable > 0 && model.isUnstable;
-    if (!isInvalid && IsSignificant(tuning, motion, k)) ++significant;
+    if (!isInvalid && IsSignificant(tuning, motion, k)) significantModels_ |= 1 << k;
     weight += model.weight;
     for (u32 value = 0; value < kMotionValues; ++value) {
       sums[value] += model.values[value] * model.weight;
     }
   }
+  u32 significant = u32(std::popcount(significantModels_));
   isShortOfInliers_ = significant != 0 && weight < motion.totalWeight * tuning.inlierPercent / 100;
   if (isShortOfInliers_) ++significant;
 
@@ -395,7 +397,7 @@ void CameraPath::Update(const MotionTuning& tuning, const Frame& frame,
   for (u32 m = 0; m < 2 && motion.totalWeight > 0; ++m) {
     rest -= motion.models[m].weight;
     word |= getLevel(motion.models[m].weight / motion.totalWeight, 7) << (8 + 4 * m);
-    word |= u32(combines && IsSignificant(tuning, motion, m)) << (11 + 4 * m);
+    word |= u32(combines && (significantModels_ >> m & 1) != 0) << (11 + 4 * m);
   }
   if (motion.totalWeight > 0) word |= getLevel(rest / motion.totalWeight, 7) << 16;
   for (auto& transform : params->transforms) {

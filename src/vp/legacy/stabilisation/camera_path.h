@@ -72,6 +72,7 @@ class CameraPath {
   Past frames_[kFrames];  // the newest one first
   u32 length_ = 0;
   bool isShortOfInliers_ = false;
+  u32 significantModels_ = 0;  // bits, of the combined ones
 
   f32 kernel_[kFrames][kMotionValues] = {};  // weights in time
   f32 kernelWidths_[kMotionValues] = {};

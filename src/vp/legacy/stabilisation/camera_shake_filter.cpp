@@ -100,13 +100,15 @@ void CameraShakeFilter::ReleaseResources(VideoDevice*) {
   logo_.Release();
 }
 
-Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to) {
+Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
+                                const VideoResource& from) {
   const VideoResource* const old = pictures_[0].surface.Get();
-  if (old == nullptr || old->width != to.width || old->height != to.height) {
+  if (old == nullptr || old->width != to.width || old->height != to.height ||
+      old->format != to.format || old->protectedContent != from.protectedContent) {
     for (Picture& picture : pictures_) picture.isValid = false;
   }
   for (Picture& picture : pictures_) {
-    const Result result = picture.surface.Ensure(device, to.width, to.height, to.format);
+    const Result result = picture.surface.EnsureFor(device, from, to.width, to.height, to.format);
     if (result != kResultOk) return result;
   }
   if (pass_ == nullptr) pass_ = device->shell->factory->CreateWarpFusePass();
@@ -132,7 +134,7 @@ Result CameraShakeFilter::Run(VideoDevice* device, VideoResource* to, VideoResou
     return kResultFailed;
   }
   const FilterProfileScope scope(device, kStageFilter);
-  Result result = SetUp(device, *to);
+  Result result = SetUp(device, *to, *from);
   if (result != kResultOk) return result;
 
   ApplyTestTransform(*device, params.transforms[0]);

@@ -25,7 +25,7 @@ class CameraShakeFilter : public RootObject {
   static constexpr u32 kPictures = StabilizationParams::kPictures;
   struct Frame;
 
-  Result SetUp(VideoDevice*, const VideoResource& to);
+  Result SetUp(VideoDevice*, const VideoResource& to, const VideoResource& from);
   Result Stabilise(Frame&, VideoResource* from);
   void ForgetUnusable(const Frame&);
   Result Keep(VideoDevice*, VideoResource* from);

@@ -94,15 +94,14 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
 
 Result FrameAnalyzerBase::SetUpPasses(VideoDevice* device) {
   const u32 width = u32(width_), height = u32(height_), columns = AlignColumns(width_);
-  const auto setSize = [&](ShaderPass* pass, u32 seenWidth) {
+  const auto setSize = [&](ShaderPass* pass, u32 seenWidth, u32 length) {
     return pass->SetConstants(device, {{16, seenWidth},
                                        {20, height},
                                        {24, 1u},
                                        {32, 1 / f32(seenWidth)},
                                        {36, 1 / f32(height)},
                                        {40, 1.0f},
-                                       {48, width},
-                                       {52, height}});
+                                       {48, length}});
   };
   const auto setEdges = [&](ShaderPass* pass, u32 length) {
     const Result result = pass->SetGroups(device, length / 16, 1, 4, 1, 1);
@@ -115,9 +114,9 @@ Result FrameAnalyzerBase::SetUpPasses(VideoDevice* device) {
                                {96, TuneUnsigned(*device, ROZ_TWEAK("FrameEdgeThreshold4"), 70)}});
   };
   Result result = rowSums_.SetGroups(device, 1, height / 8, 8, 8);
-  if (result == kResultOk) result = setSize(&rowSums_, width);
+  if (result == kResultOk) result = setSize(&rowSums_, width, width);
   if (result == kResultOk) result = columnSums_.SetGroups(device, columns / 16, 1, 32, 1, 1);
-  if (result == kResultOk) result = setSize(&columnSums_, columns);
+  if (result == kResultOk) result = setSize(&columnSums_, columns, height);
   if (result == kResultOk) result = setEdges(&rowEdges_, height);
   if (result == kResultOk) result = setEdges(&columnEdges_, columns);
   return result;

@@ -115,7 +115,10 @@ Result MotionStatisticsFilter::Run(VideoDevice* device, VideoResource* picture,
   params.levels = nullptr;
   if (device == nullptr || picture == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
-  if (IsSimple(device)) return simple_.Run(device, picture, params, reset);
+  if (IsSimple(device)) {
+    params.delayFrames = 0;  // its results are the newest picture's
+    return simple_.Run(device, picture, params, reset);
+  }
 
   const Demand demand = GetDemand(*device);
   if (!demand.stabilises && !demand.denoises) {

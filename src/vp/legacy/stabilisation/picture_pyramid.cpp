@@ -95,8 +95,8 @@ Result PicturePyramid::Scale(VideoDevice* device, VideoResource* picture) {
   Result result = kResultOk;
   for (u32 i = 1; i <= table_.top && result == kResultOk; ++i) {
     const PyramidLevel& level = table_.levels[i];
-    result =
-        smaller_[i].Ensure(device, level.width, level.height, picture->format, {.heapType = 5});
+    result = smaller_[i].EnsureFor(device, *picture, level.width, level.height, picture->format,
+                                   {.heapType = 5});
     if (result == kResultOk) {
       result = device->surfaceBlitter->BltWithFormats(device, smaller_[i].Get(), GetPicture(i - 1),
                                                       nullptr, nullptr, params);

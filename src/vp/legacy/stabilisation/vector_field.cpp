@@ -31,12 +31,14 @@ void BlockVectorField::Release() {
   smooth_.Release();
 }
 
-Result BlockVectorField::SetUp(VideoDevice* device, const SurfaceBase& luma,
-                               const PyramidLevel& level, u32 searchParameter) {
+Result BlockVectorField::SetUp(VideoDevice* device, const VideoResource& picture,
+                               const SurfaceBase& luma, const PyramidLevel& level,
+                               u32 searchParameter) {
   const u32 width = luma.width, height = luma.height;
-  Result result = details_.Ensure(device, width, 2 * height, ResourceFormat::X8, {.heapType = 5});
+  Result result =
+      details_.EnsureFor(device, picture, width, 2 * height, ResourceFormat::X8, {.heapType = 5});
   if (result == kResultOk) {
-    result = smooth_.Ensure(device, width, height, ResourceFormat::X8, {.heapType = 5});
+    result = smooth_.EnsureFor(device, picture, width, height, ResourceFormat::X8, {.heapType = 5});
   }
   if (result != kResultOk) return result;
 
@@ -66,7 +68,7 @@ Result BlockVectorField::Run(VideoDevice* device, VideoResource* results, VideoR
   SurfaceBase* const previousLuma = KnvFindSurfacePlane(previous, 0);
   if (found == nullptr || luma == nullptr || previousLuma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
-  Result result = SetUp(device, *luma, level, searchParameter);
+  Result result = SetUp(device, *picture, *luma, level, searchParameter);
   if (result == kResultOk) result = RunPasses(device, found, luma, previousLuma);
   ShowWork(device, picture, previous);
   return result;

@@ -15,7 +15,8 @@ class BlockVectorField : public RootObject {
   void Release();
 
  private:
-  Result SetUp(VideoDevice*, const SurfaceBase& luma, const PyramidLevel&, u32 searchParameter);
+  Result SetUp(VideoDevice*, const VideoResource& picture, const SurfaceBase& luma,
+               const PyramidLevel&, u32 searchParameter);
   Result RunPasses(VideoDevice*, SurfaceBase* results, SurfaceBase* luma, SurfaceBase* previous);
   void ShowWork(VideoDevice*, VideoResource* picture, VideoResource* previous);
 

@@ -347,6 +347,7 @@ TEST_F(Av1Decoder, BrokenPicturesAreRefused) {
       {"15 points", withGrain({{778, 1, 15}}), MakeTile()},
       {"11 points", withGrain({{799, 1, 11}}), MakeTile()},
       {"points at one place", withGrain({{820, 1, 2}}), MakeTile()},
+      {"no tile", MakeParameters(), {ResourceFormat::SliceControlData, {}}},
       {"tile 256", MakeParameters({{20, 2, 0x4040}}), MakeTile({{8, 4, 4}})},
       {"tile behind the bitstream", MakeParameters(), MakeTile({{0, 4, 301}})},
       {"tile too long", MakeParameters(), MakeTile({{0, 4, 1}, {4, 4, 0xFFFFFFFF}})},

@@ -144,6 +144,30 @@ TEST_P(Vp9Families, BrokenPicturesAreSkipped) {
   session.Close();
 }
 
+// Where references lie, follows from the size of the session: it only grows with a picture that has
+// none. Without a layout they lie as far apart as the largest ones.
+TEST_P(Vp9Families, PicturesOfOtherSizesFindTheirReferences) {
+  constexpr u32 kInter = 0x19;
+  const auto decoder = MakeDecoder(session);
+  session.Open(decoder.get());
+  const auto getReferences = [&] {
+    if (!session.traits.usesReferenceLayout) return std::vector<u8>();
+    const u8* const layout = FindKdxSection(session.block.message.data(), kSectionReferences);
+    return std::vector<u8>(layout, layout + 28);
+  };
+  const bool isFixed = session.traits.usesReferenceLayout || session.traits.usesAuxOutput;
+  ASSERT_EQ(Decode(session), kResultOk);
+  const std::vector<u8> first = getReferences();
+  EXPECT_EQ(Decode(session, {{2, 1, kInter}, {4, 4, 32}, {8, 4, 16}}), kResultOk);
+  EXPECT_EQ(getReferences(), first);
+  EXPECT_EQ(Decode(session, {{2, 1, kInter}, {4, 4, 128}}), isFixed ? kResultFailed : kResultOk);
+  EXPECT_EQ(Decode(session, {{2, 1, kInter}}), kResultOk);
+  EXPECT_EQ(getReferences(), first);
+  EXPECT_EQ(Decode(session, {{4, 4, 128}}), kResultOk);
+  EXPECT_EQ(Decode(session, {{2, 1, kInter}, {4, 4, 128}}), kResultOk);
+  session.Close();
+}
+
 INSTANTIATE_TEST_SUITE_P(All, Vp9Families,
                          testing::Values(GpuVariant::k130c, GpuVariant::k142a, GpuVariant::k143b));
 

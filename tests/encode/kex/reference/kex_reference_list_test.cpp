@@ -140,9 +140,6 @@ TEST(KexFrameReferenceList, RefusesConfigurationsThatItCannotKeep) {
   EXPECT_TRUE(list.Configure({.bPicPattern = 64}));
   KexFrameReferenceList simple(GetParams(), {});
   EXPECT_FALSE(simple.Configure({.bPicPattern = 1}));
-
-  const u32 bits[] = {0, 0, 0, 0, 0, 1, 1, 2};
-  for (u32 i = 0; i < std::size(bits); ++i) EXPECT_EQ(list.GetPocLsbBitsMinus4(i), bits[i]) << i;
 }
 
 TEST(KexFrameReferenceList, ARefusedFieldCanBeGivenAgain) {

@@ -23,7 +23,7 @@ struct KexConfigTest : testing::Test {
             .stream = {1920, 1080, 30, 1, 77, level, preset},
             .capabilities = &capabilities,
             .macroblockCount = 8160,
-            .allowsBPictures = true,
+            .maxBPictures = 14,
             .shortTermSlots = 3};
   }
 
@@ -130,9 +130,9 @@ TEST_F(KexConfigTest, ChecksByKindOfSession) {
                c.pictureControl.intraRefreshNumMbsPerSlot = 0;
              },
              false, false, false},
-        Case{"B pictures", [](KexSessionConfig& c) { c.pictureControl.bPicPattern = 64; }, true,
+        Case{"B pictures", [](KexSessionConfig& c) { c.pictureControl.bPicPattern = 14; }, true,
              true, false},
-        Case{"too many", [](KexSessionConfig& c) { c.pictureControl.bPicPattern = 65; }, false,
+        Case{"too many", [](KexSessionConfig& c) { c.pictureControl.bPicPattern = 15; }, false,
              false, false},
         Case{"state kept",
              [](KexSessionConfig& c) {

@@ -112,7 +112,12 @@ TEST_F(KexFirmwareInterfaceTest, NonsenseFromTheFirmwareIsNotFollowed) {
   EXPECT_EQ(firmware->ReleaseOutputs(&device, 2), kResultOk);
 
   Finish({.hasOutput = 1, .bytes = 20, .pictureType = 1});
-  EXPECT_EQ(Query(), kResultFailed);
+  Finish({.hasOutput = 1, .bytes = 20, .pictureType = 4});
+  ASSERT_EQ(Query(), kResultOk);
+  ASSERT_EQ(count, 2u);
+  EXPECT_EQ(outputs[0].status, 2u);
+  EXPECT_EQ(outputs[1].status, 1u);
+  EXPECT_EQ(firmware->ReleaseOutputs(&device, 4), kResultOk);
   Index(1) = 4;  // there are four records
   ASSERT_EQ(Query(), kResultOk);
   EXPECT_EQ(count, 0u);

@@ -51,6 +51,8 @@ TEST_F(KexGpuBufferTest, TheSameSurfaceServesOneCopyAfterTheOther) {
   ASSERT_EQ(buffer->BindPicture(&device, source, {}), kResultOk);
   EXPECT_EQ(device.GetPixels(buffer->picture)[7], 77);
   VideoResource* const copy = buffer->picture;
+  ASSERT_EQ(device.fences.size(), 4u);  // others wait for the copy, and it for them
+  EXPECT_EQ(device.fences.front().resource, source);
   buffer->Recycle();
 
   device.failBlit = 1;

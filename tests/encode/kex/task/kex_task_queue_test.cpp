@@ -4,6 +4,7 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/os/os_event.h"
+#include "core/os/os_thread.h"
 #include "encode/kex/task/kex_gpu_buffer_pool.h"
 #include "tests/encode/kex/task/kex_task_fixture.h"
 
@@ -292,8 +293,25 @@ TEST_F(KexTaskQueueTest, TellsTheSessionOfEveryPictureSubmission) {
   OsEvent told{false};
   Open(true, {&told, [](void* event) { static_cast<OsEvent*>(event)->Set(); }});
   AddPicture();
+  EXPECT_FALSE(told.Wait(20));  // the firmware still works
+  Finish(1);
   EXPECT_TRUE(told.Wait(10'000));
   submitted = 1;
+}
+
+// Also where the host has nothing to wait for.
+TEST_F(KexTaskQueueTest, WaitsForOutputsWhenItIsAskedTo) {
+  Open(true);
+  AddPicture();
+  OsThread firmware;
+  ASSERT_TRUE(firmware.Start([this] {
+    os::Sleep(20);
+    Finish(1);
+  }));
+  u32 count = 1;
+  EXPECT_EQ(queue->QueryOutputs(&device, &count, outputs, true), kResultOk);
+  EXPECT_EQ(count, 1u);
+  firmware.WaitForExit();
 }
 
 TEST_F(KexTaskQueueTest, WithoutFirmwareTasksCompleteByThemselves) {

@@ -329,6 +329,9 @@ const Case kCases[] = {
     {"SecondInputOtherFormat", kHevc, V13,
      [](auto& packages, auto& pictures) { return packages.WriteSecondInput(pictures.tiled); }, 7,
      kNothing},
+    {"QpMapOff", kHevc, V13,  // the application may have destroyed the map
+     [](auto& packages, auto&) { return packages.WriteQpMap(0, reinterpret_cast<VideoResource*>(1)); },
+     1, Package(24, 20, {0})},
     {"QpMapWithoutMap", kHevc, V13,
      [](auto& packages, auto&) { return packages.WriteQpMap(2, nullptr); }, 1,
      {24, 0x14, 2, 0, 0, 0}},
@@ -357,6 +360,9 @@ const Case kCases[] = {
      [](auto& packages, auto& pictures) { return packages.AppendInputPicture(pictures.nv12, 77); }, 1,
      Package(52, 15, {1, 77, 0, 0, 0, 0, 256, 128, 0, 0xFFFF, 0}) +
          Package(76, 0x200003, {0, 0, 0, 0, 0, 0, 0, kMinusOne, 0, 0, 0, 0, kMinusOne}), {4, 6}},
+    {"ThirdInputOfAnyFormat", kHevc, V13,
+     [](auto& packages, auto& pictures) { return packages.AppendInputPicture(pictures.tiled, 77); },
+     1, Package(52, 15, {1, 77, 0, 0, 0, 0, 256, 128, 0, 0xFFFF, 0}), {4, 6}},
     {"ThirdPairV13", kHevc, V13, AddPair, 1,
      Package(56, 23, {4, 5, 0, 0, 0, 0, 0, 0, 256, 128, 0}), {4, 6, 8}},
     {"ThirdPairV14", kHevc, V14, AddPair, 1, Package(36, 23, {4, 5}), {4, 6}},
@@ -410,12 +416,23 @@ TEST(XepFirmwareInterfaceTest, TaskNamesPlanesAndInput) {
 
   EngineAddress addresses[XepFirmwareInterface::kMaxReferences];
   const EngineTask task = packages.GetTask(addresses);
-  EXPECT_EQ(task.input, pictures.nv12);
   EXPECT_EQ(task.words.size(), 18u);
   ASSERT_EQ(task.addresses.size(), 3u);
+  EXPECT_EQ(task.addresses[2].resource, pictures.nv12);
+  EXPECT_EQ(task.addresses[2].use, BufferUse::Read);
   EXPECT_EQ(task.addresses[2].plane, pictures.nv12->GetPlaneSet(kFrame)->GetPlane(1));
   EXPECT_EQ(task.addresses[2].lowByte, 44u);
   EXPECT_EQ(task.addresses[2].highByte, 48u);
+}
+
+// The application waits for the third session's results by locking their buffer.
+TEST(XepFirmwareInterfaceTest, ResultsAreTheApplications) {
+  Pictures pictures;
+  XepUnifiedFirmwareInterface packages(GetFirmwareVersion(kHevc, V14));
+  ASSERT_EQ(AddPair(packages, pictures), kResultOk);
+  ASSERT_EQ(packages.GetReferences().size(), 2u);
+  EXPECT_EQ(packages.GetReferences()[0].use, BufferUse::Written);
+  EXPECT_EQ(packages.GetReferences()[1].use, BufferUse::Read);
 }
 
 TEST(XepFirmwareInterfaceTest, EndsWhereItsRoomEnds) {

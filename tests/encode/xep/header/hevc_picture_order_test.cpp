@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <functional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -21,7 +24,7 @@ class Stream {
       : Stream(sequence, layersInUse, GetHevcReferenceStructure(sequence.temporalLayerCount)) {}
   Stream(const HevcSequenceBlock& sequence, u32 layersInUse,
          const HevcReferenceStructure& structure)
-      : structure_(structure) {
+      : structure_(structure), hasLongTerm_(sequence.longTermRefCount != 0) {
     EXPECT_EQ(order.Initialize(sequence, layersInUse, structure_), kResultOk);
   }
 
@@ -32,19 +35,21 @@ class Stream {
       return "refused" + std::to_string(result);
     }
     const HevcSliceParameters& slice = plan.slice;
-    if (slice.nalKind == HevcNalKind::Idr) poc_ = 0;
-    while ((poc_ & Mask()) != slice.pocLsb) ++poc_;
+    ReadHeader();
+    DecodePoc();
 
     DropPictures();
     std::string text = kNalNames[u32(slice.nalKind)] + std::to_string(poc_);
     if (plan.referenceSlot >= 0) {
       const i64 reference = decoded_[plan.referenceSlot];
       EXPECT_GE(reference, 0) << text << " refers to a picture that is gone";
+      EXPECT_LE(layers_[plan.referenceSlot], slice.temporalId) << text << " needs a higher layer";
       text += "<" + std::to_string(reference);
     }
     EXPECT_EQ(plan.referenceSlot >= 0, slice.codingType != 0);
     EXPECT_EQ(decoded_[plan.slot], -1) << text << " overwrites a picture that is still needed";
     decoded_[plan.slot] = poc_;
+    layers_[plan.slot] = slice.temporalId;
     return text;
   }
 
@@ -60,13 +65,69 @@ class Stream {
  private:
   i64 Mask() const { return (1 << structure_.pocLsbBits) - 1; }
 
+  // What a decoder learns of the picture: all below comes from the bits of its slice header.
+  void ReadHeader() {
+    HevcSliceHeaderTemplate header;
+    ASSERT_EQ(WriteHevcSliceHeader(plan.slice, header), kResultOk);
+    // The third run of bits begins with the slice's type. Each run begins a word.
+    u32 position = 0, runCount = 0;
+    for (const auto& instruction : header.instructions) {
+      if (instruction.bitCount == 0) continue;
+      if (++runCount == 3) break;
+      position += (instruction.bitCount + 31) & ~31u;
+    }
+    const auto read = [&](u32 count) {
+      u32 value = 0;
+      for (; count > 0; --count, ++position) {
+        value = value << 1 | (header.bits[position / 32] >> (31 - position % 32) & 1);
+      }
+      return value;
+    };
+    const auto readUe = [&] {
+      u32 zeros = 0;
+      while (zeros < 32 && read(1) == 0) ++zeros;
+      return (1u << zeros) - 1 + read(zeros);
+    };
+
+    constexpr u32 kIdr = 20;
+    slice_ = {};
+    isIdr_ = (header.bits[0] >> 25) == kIdr;
+    slice_.temporalId = (header.bits[0] >> 16 & 7) - 1;
+    slice_.codingType = readUe() == 2 ? 0 : 1;
+    if (isIdr_) return;
+    const u32 setCount = u32(structure_.sets.size());
+    slice_.pocLsb = read(structure_.pocLsbBits);
+    if (read(1) != 0) {
+      slice_.set = i32(read(std::bit_width(setCount - 1)));
+    } else {
+      EXPECT_EQ(read(3), 3u) << "it has a set of its own, which is empty";
+    }
+    if (!hasLongTerm_) return;
+    slice_.longTermCount = readUe();
+    for (auto& entry : std::span(slice_.longTerm, slice_.longTermCount)) {
+      entry.pocLsb = read(structure_.pocLsbBits);
+      entry.isUsed = read(1);
+      entry.hasMsbCycle = read(1);
+      if (entry.hasMsbCycle) entry.msbCycle = readUe();
+    }
+  }
+
+  // The one with these low bits that is nearest to the last picture of the lowest layer.
+  void DecodePoc() {
+    const i64 range = Mask() + 1, low = slice_.pocLsb, lastLow = lastPoc_ & Mask();
+    poc_ = (lastPoc_ & ~Mask()) + low;
+    if (low < lastLow && lastLow - low >= range / 2) poc_ += range;
+    if (low > lastLow && low - lastLow > range / 2) poc_ -= range;
+    if (isIdr_) poc_ = 0;
+    if (slice_.temporalId == 0) lastPoc_ = poc_;
+  }
+
   // Keeps only what the slice header names, as decoders do.
   void DropPictures() {
-    const HevcSliceParameters& slice = plan.slice;
     std::vector<i64> named;
     i64 poc = poc_;
-    if (slice.set >= 0) {
-      const HevcReferenceSet& set = structure_.sets[slice.set];
+    if (slice_.set >= 0) {
+      const HevcReferenceSet& set = structure_.sets[slice_.set];
       for (u32 i = 0; i < set.count; ++i) {
         named.push_back(poc -= set.entries[i].distance);
         const bool isThere = std::ranges::find(decoded_, poc) != std::end(decoded_);
@@ -74,9 +135,9 @@ class Stream {
       }
     }
     i64 cycle = poc_ & ~Mask();
-    for (u32 i = 0; i < slice.longTermCount; ++i) {
-      cycle -= i64(slice.longTerm[i].msbCycle) * (Mask() + 1);
-      named.push_back(cycle | slice.longTerm[i].pocLsb);
+    for (u32 i = 0; i < slice_.longTermCount; ++i) {
+      cycle -= i64(slice_.longTerm[i].msbCycle) * (Mask() + 1);
+      named.push_back(cycle | slice_.longTerm[i].pocLsb);
     }
     for (i64& picture : decoded_) {
       if (std::ranges::find(named, picture) == named.end()) picture = -1;
@@ -84,7 +145,11 @@ class Stream {
   }
 
   const HevcReferenceStructure& structure_;
-  i64 poc_ = 0;
+  const bool hasLongTerm_;
+  HevcSliceParameters slice_;  // as its header says
+  bool isIdr_ = false;
+  i64 poc_ = 0, lastPoc_ = 0;
+  u32 layers_[HevcPictureOrder::kMaxSlots] = {};
   i64 decoded_[HevcPictureOrder::kMaxSlots] = {-1, -1, -1, -1, -1, -1, -1, -1,
                                                -1, -1, -1, -1, -1, -1, -1, -1};
 };
@@ -250,6 +315,59 @@ TEST(HevcPictureOrder, GoesOnAfterLongTermReferences) {
       stream.Add({.longTermMask = 1, .useLongTerm = true});
       EXPECT_EQ(stream.plan.usedLongTermIndex, 0);
       stream.Run(12);
+    }
+  }
+}
+
+// After a loss: "refer to the long-term picture, and be the new one".
+TEST(HevcPictureOrder, APictureMayReplaceTheLongTermPictureThatItNeeds) {
+  HevcSequenceBlock sequence = Layers(1);
+  sequence.longTermRefCount = 1;
+  Stream stream(sequence);
+  stream.Add({.markLongTerm = true});
+  stream.Run(2);
+  EXPECT_EQ(stream.Add({.markLongTerm = true, .longTermMask = 1, .useLongTerm = true}), "TRAIL3<0");
+  EXPECT_EQ(stream.plan.slice.longTermCount, 1u);
+  EXPECT_EQ(stream.Run(1), "TRAIL4<3 ");
+}
+
+// Parameter sets that are due in a higher layer come with the next picture of the lowest.
+TEST(HevcPictureOrder, HeadersBelongToTheLowestLayer) {
+  Stream stream(Layers(3));
+  std::string headers;
+  for (const u32 picture : {0, 1, 2, 3, 4, 5}) {
+    stream.Add({.forceHeaders = picture == 1});
+    headers += stream.plan.bringsHeaders ? "H" : "-";
+  }
+  EXPECT_EQ(headers, "H---H-");
+}
+
+TEST(HevcPictureOrder, DecodersHaveWhateverPicturesReferTo) {
+  std::mt19937 random(15);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  const auto isRare = [&] { return below(8) == 0; };
+  for (u32 i = 0; i < 3000 && !testing::Test::HasFailure(); ++i) {
+    HevcSequenceBlock sequence = Layers(1 + below(4));
+    sequence.longTermRefCount = below(4);
+    sequence.longTermRefMode = below(2);
+    sequence.idrPeriod = below(2) * below(12);
+    sequence.irapsPerIdr = std::array{0u, 1u, 2u, ~0u}[below(4)];
+    sequence.intraRefreshMode = below(3);
+    sequence.intraRefreshPeriod = 1 + below(6);
+    const bool isOlder = below(2) == 0;
+    const u32 layers = sequence.temporalLayerCount;
+    SCOPED_TRACE(testing::Message()
+                 << "stream " << i << ", layers " << layers << ", older " << isOlder);
+    Stream stream(
+        sequence, 1 + below(4),
+        isOlder ? GetLegacyHevcReferenceStructure(layers) : GetHevcReferenceStructure(layers));
+    for (u32 picture = 0; picture < 30; ++picture) {
+      if (isRare()) stream.order.RequestLayers(1 + below(4));
+      stream.Add({.typeRequest = isRare() ? below(5) : 0,
+                  .markLongTerm = isRare(),
+                  .longTermIndex = below(4),
+                  .longTermMask = below(16),
+                  .useLongTerm = isRare()});
     }
   }
 }

@@ -31,12 +31,12 @@ TEST(IntraRefreshWindow, MovesOverThePicture) {
   };
   for (const Case& c :
        {Case{{.mode = 0, .period = 3}, "- - - - - - - "},
-        Case{{.mode = 1, .period = 3}, "0+2 2+2 4+2 - - - - "},
-        Case{{.mode = 1, .period = 3, .idrPeriod = 5}, "0+2 2+2 4+2 - - 0+2 2+2 "},
+        Case{{.mode = 1, .period = 3}, "0+2 2+2 4+3 - - - - "},
+        Case{{.mode = 1, .period = 3, .idrPeriod = 5}, "0+2 2+2 4+3 - - 0+2 2+2 "},
         Case{{.mode = 1, .period = 3, .idrPeriod = 5, .isStopped = true}, "- - - - - - - "},
-        Case{{.mode = 2, .period = 3}, "0+2 2+2 4+2 0+2 2+2 4+2 0+2 "},
-        Case{{.mode = 2, .period = 3, .idrPeriod = 6}, "0+2 2+2 4+2 0+2 2+2 4+2! 0+2 "},
-        Case{{.mode = 2, .period = 9, .idrPeriod = 2}, "0+3 3+3 0+3 3+3 0+3 3+3 0+3 "},
+        Case{{.mode = 2, .period = 3}, "0+2 2+2 4+3 0+2 2+2 4+3 0+2 "},
+        Case{{.mode = 2, .period = 3, .idrPeriod = 6}, "0+2 2+2 4+3 0+2 2+2 4+3! 0+2 "},
+        Case{{.mode = 2, .period = 9, .idrPeriod = 2}, "0+3 3+4 0+3 3+4 0+3 3+4 0+3 "},
         Case{{.mode = 2, .period = 0}, "- - - - - - - "}}) {
     EXPECT_EQ(GetWindows(c.state, 7), c.expected);
   }

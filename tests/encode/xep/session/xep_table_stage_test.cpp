@@ -4,7 +4,7 @@
 
 #include "gpu/surfaces/surface_base.h"
 #include "platform/os.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/encode/pipeline/xep_stages.h"
 
 namespace roz {

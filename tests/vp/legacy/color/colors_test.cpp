@@ -213,6 +213,7 @@ TEST_F(ColorFilter, BuildsTablesOnlyWhenTheyChange) {
 
 TEST_F(ColorFilter, LearnsSkinOnTheCpuToo) {
   granted.Grant(FeatureId::FleshtoneEnhancement, 1);
+  scene.device.failBlit = 1;  // hosts needn't fill such small surfaces
   const std::string onGpu = Run();
   PublishedTweaks tweaks(*scene.device.shell);
   tweaks.Publish("FleshToneModelOnGpu", 0);

@@ -46,13 +46,13 @@ using ChromaCorrection = EnhanceScene<ChromaCorrectorFilter>;
 TEST_F(ChromaCorrection, FollowsThePictureAndItsShownPart) {
   granted.choices->chroma = 55;
   VideoResource *const from = Add(1920, 1080, "Yy"), *const to = Add(1920, 1080, "Zz");
-  EXPECT_EQ(filter.Execute(device, to, from, {0, 0, 960, 540}), kResultOk);
+  EXPECT_EQ(filter.Execute(device, to, from, from, {0, 0, 960, 540}), kResultOk);
   EXPECT_EQ(scene.TakeLog(), "0Y.26/int 1y.26/int b10z.4x276480 ~z");
   EXPECT_EQ(ReadConstants<u32>(0, 0, 10), (Words{480, 544, 1, 2, 8, 8, 1, 0, 60, 68}));
   EXPECT_EQ(ReadConstants<u32>(1, 80, 1)[0], 2048u) << "pitch";
   EXPECT_EQ(ReadConstants<u32>(1, 96, 9), (Words{240, 0, 0, 0, 270, 0, 0, 0, 5}));
-  EXPECT_EQ(filter.Execute(device, to, scene.AddPicture(ResourceFormat::YUY2, 64, 32, "P"), {}),
-            kResultFailed);
+  VideoResource* const packed = scene.AddPicture(ResourceFormat::YUY2, 64, 32, "P");
+  EXPECT_EQ(filter.Execute(device, to, packed, packed, {}), kResultFailed);
 }
 
 // --- Details and artefacts
@@ -117,7 +117,7 @@ TEST_F(Detail, CopiesOnlyTheLastSamples) {
 }
 
 TEST_F(Detail, CopiesWithoutSharpening) {
-  EXPECT_EQ(Run(), "0Y.1/0x1080 >0Z.1.auto ~Z");
+  EXPECT_EQ(Run(), "0Y.26/0x1080 >0Z.26.auto ~Z");
   VideoResource* const stacked = scene.AddPicture(ResourceFormat::NV12Stacked, 64, 32, "Pp");
   EXPECT_EQ(filter.Run(device, stacked, from, {0, 0, 64, 32}, {}), kResultFailed);
 }
@@ -171,10 +171,10 @@ TEST_F(ScaledDetail, CoversEveryPicture) {
 TEST_F(ScaledDetail, ShowsBothForComparison) {
   VideoResource* const picture = Add(64, 32, "Yy");
   const std::string levels = "b10Y.1x8192 b10Y.1x8192";
-  const std::string toCopy = " b10a.1x8192 ~a", lumaBack = " 0a.1/0x32 >0Y.1.auto ~Y",
-                    keepLuma = " 0Y.1/0x32 >0a.1.auto ~a", chroma = " 0y.7/0x16 >0y.7.auto ~y",
-                    keepChroma = " 0y.7/0x16 >0b.7.auto ~b",
-                    chromaBack = " 0b.7/0x16 >0y.7.auto ~y";
+  const std::string toCopy = " b10a.1x8192 ~a", lumaBack = " 0a.26/0x32 >0Y.26.auto ~Y",
+                    keepLuma = " 0Y.26/0x32 >0a.26.auto ~a", chroma = " 0y.26/0x16 >0y.26.auto ~y",
+                    keepChroma = " 0y.26/0x16 >0b.26.auto ~b",
+                    chromaBack = " 0b.26/0x16 >0y.26.auto ~y";
   const std::string logs[] = {
       " b10Y.1x8192 ~Y",
       toCopy + lumaBack,

@@ -2,9 +2,11 @@
 
 #include "core/video/color_conversion.h"
 #include "tests/shader/operations/expected_draw.h"
+#include "tests/shader/passes/pass_scene.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/field_difference_draws.h"
 #include "vp/legacy/passes/procamp_shader_pass.h"
+#include "vp/legacy/passes/render_helper_filter.h"
 #include "vp/legacy/passes/surface_draws.h"
 
 namespace roz {
@@ -185,6 +187,15 @@ const DrawExpectation kDraws[] = {
      {0.000520833f, 0.000925926f, 0.500521f, 0.500926f},
      {-2, -2, -2, -2, 1.50588f, 1.50588f, 1.50588f, 1.50588f, -1.74846e-07f, 1.74846e-07f,
       -1.74846e-07f, 1.74846e-07f}},
+    {"AdjustedChromaAtAnOddPlace",
+     37,
+     [](DrawScene& s) {
+       return ProcAmpShaderPass::RenderChroma(&s.device, kAdjusted, &s.chroma, &s.chroma,
+                                              {1, 0, 17, 16}, {0, 0, 16, 16});
+     },
+     "0C.7 1C.7 >0C.7.0 ~C",
+     {1, 0, 17, 16},
+     {0, 0, 16 / 960.f, 16 / 540.f}},
     {"AdjustedYuy2",
      38,
      [](DrawScene& s) {
@@ -223,6 +234,16 @@ INSTANTIATE_TEST_SUITE_P(Conversions, EveryConversion, testing::ValuesIn(kDraws)
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_P(EveryConversion, BindsWhatItsProgramExpects) { ExpectDraw(GetParam()); }
+
+TEST(PlanarConversion, PutsChromaWhereThePictureIs) {
+  PassScene scene;
+  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 64, 32, "Ss");
+  VideoResource* const to = scene.AddPicture(ResourceFormat::YV12, 64, 32, "TVU");
+  EXPECT_EQ(RenderHelperFilter().Execute(&scene.device, to, from, {16, 8, 48, 24}, {16, 8, 48, 24}),
+            kResultOk);
+  ExpectNear(scene.GetVertexConstants(0, 2), {8 / 4, 4});
+  ExpectNear(scene.GetVertexConstants(2, 2), {24 / 4, 12});
+}
 
 }  // namespace
 }  // namespace roz

@@ -28,6 +28,14 @@ const DrawExpectation kDraws[] = {
      "0U.26 1V.26 >0Y.26.0 ~Y",
      {0, 0, 480, 1080},
      {0, 0, 1, 1}},
+    {"WeaveFromAnOddPlace",  // samples, not words
+     44,
+     [](DrawScene& s) {
+       return SharedShaderPassB(&s.device, &s.luma, &s.u, &s.v, {2, 0, 34, 16}, {6, 0, 38, 16});
+     },
+     "0U.1 1V.1 >0Y.1.0 ~Y",
+     {2, 0, 34, 16},
+     {6 / 960.f, 0, 38 / 960.f, 8 / 540.f}},
     {"SinglePass",
      24,
      [](DrawScene& s) {

@@ -9,7 +9,7 @@
 #include "core/ptr_list.h"
 #include "core/video/stream_desc.h"
 #include "platform/os.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/legacy/stabilisation/published_tweaks.h"

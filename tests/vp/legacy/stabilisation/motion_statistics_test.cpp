@@ -99,6 +99,10 @@ TEST_F(MotionStatistics, ServeStabilisation) {
   ASSERT_EQ(Run(), kResultOk);
   EXPECT_EQ(params.levels[0].width, 720u);
   EXPECT_EQ(params.coarsestLevel, 3);
+
+  features.Grant(FeatureId::ImageStabilization, 1);  // reads the results of the same picture
+  ASSERT_EQ(Run(), kResultOk);
+  EXPECT_EQ(params.delayFrames, 0);
 }
 
 TEST_F(MotionStatistics, ServeNoiseRemoval) {

@@ -6,7 +6,7 @@
 #include "core/device/device_shell.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
-#include "platform/os_machine.h"
+#include "standin/machine.h"
 
 namespace roz {
 

@@ -9,8 +9,9 @@
 
 namespace roz {
 
-// The machine that platform/os tells of. Tests and the sample session set it before the library
-// runs; what the library may touch at the same time (clock, event log) has functions of its own.
+// The machine that platform/os tells of in tests and benchmarks, in place of the one they run on.
+// They set it before the library runs; what the library may touch at the same time (clock, event
+// log) has functions of its own.
 struct Machine {
   std::string imagePath = "C:\\host.exe";
   std::string packageName = {};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "core/device/resource_access.h"
+
+namespace roz {
+
+// Stands around work that an engine does on resources. Whoever still uses them is waited for
+// before it, and whoever comes next waits for it; the host hears of both ends.
+class ResourceUse {
+ public:
+  // The entries must stay until the end.
+  ResourceUse(VideoDevice* device, DeviceContext& context,
+              std::span<const ResourceAccessEntry> entries);
+  ~ResourceUse();  // once the work is handed over
+  ResourceUse(const ResourceUse&) = delete;
+
+ private:
+  VideoDevice* const device_;
+  DeviceContext& context_;
+  const std::span<const ResourceAccessEntry> entries_;
+  bool hasAccess_ = false;  // the host granted it, and must hear of the end
+};
+
+// Stands around the main engine's copy of an application's picture into one of an encoder's own.
+// The encoder's engine then waits for the copy like for any other user.
+class EncoderCopy {
+ public:
+  EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* from);
+  ~EncoderCopy();  // hands the work over
+
+ private:
+  VideoDevice* const device_;
+  CommandWriter& writer_;
+  const ResourceAccessEntry resources_[2];
+  const bool isProtected_;
+  std::optional<ResourceUse> use_;
+};
+
+}  // namespace roz

@@ -1,0 +1,51 @@
+#include "vp/picture_place.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace roz {
+
+FloatRect Intersect(const FloatRect& a, const FloatRect& b) {
+  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+          std::min(a.bottom, b.bottom)};
+}
+
+FloatRect PicturePlace::GetSource(const FloatRect& part) const {
+  f64 width = f64(to.right) - to.left, height = f64(to.bottom) - to.top;
+  if (!(width != 0 && height != 0)) return from;
+
+  // Distances from the corner of the destination, then of the picture as it lies in its surface.
+  const f64 left = f64(part.left) - to.left, top = f64(part.top) - to.top,
+            right = f64(part.right) - to.left, bottom = f64(part.bottom) - to.top;
+  f64 x[] = {left, right}, y[] = {top, bottom};
+  if (rotation == 90) {
+    x[0] = top, x[1] = bottom;
+    y[0] = width - right, y[1] = width - left;
+  } else if (rotation == 180) {
+    x[0] = width - right, x[1] = width - left;
+    y[0] = height - bottom, y[1] = height - top;
+  } else if (rotation == 270) {
+    x[0] = height - bottom, x[1] = height - top;
+    y[0] = left, y[1] = right;
+  }
+  if (rotation == 90 || rotation == 270) std::swap(width, height);
+
+  const auto mapX = [&](f64 distance) {
+    return f32(distance * (f64(from.right) - from.left) / width + from.left);
+  };
+  const auto mapY = [&](f64 distance) {
+    return f32(distance * (f64(from.bottom) - from.top) / height + from.top);
+  };
+  return {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+}
+
+bool PicturePlace::ClipTo(const FloatRect& window) {
+  const FloatRect seen = Intersect(to, window);
+  if (!(seen.left < seen.right && seen.top < seen.bottom)) return false;
+  if (seen == to) return true;
+  from = GetSource(seen);
+  to = seen;
+  return true;
+}
+
+}  // namespace roz

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/float_rect.h"
+
+namespace roz {
+
+// What part of a picture is seen, where and how turned. Whatever crops, clips or turns a layer asks
+// this, so that every road shows the same pixels at the same place.
+struct PicturePlace {
+  FloatRect from;    // in pixels of the picture
+  FloatRect to;      // in pixels of what it is drawn on
+  u32 rotation = 0;  // 0, 90, 180 or 270 degrees, clockwise
+
+  // What of the picture is seen in a part of the destination.
+  FloatRect GetSource(const FloatRect& part) const;
+
+  // Leaves what lies within the window. False: nothing does, and all stays as it was.
+  bool ClipTo(const FloatRect& window);
+};
+
+// The part that two rectangles share; empty, perhaps less than that, when they share none.
+FloatRect Intersect(const FloatRect&, const FloatRect&);
+
+}  // namespace roz

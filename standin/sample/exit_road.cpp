@@ -1,0 +1,83 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "decode/decode_family_traits.h"
+#include "standin/dx11_player.h"
+#include "standin/dx9_player.h"
+#include "standin/sample/roads.h"
+#include "standin/sample/session_library.h"
+
+namespace roz {
+namespace {
+
+// A program's global objects may hold a device and a decoder. Made before the library was loaded,
+// they end after everything that the library itself clears away when a program ends.
+struct Player9 {
+  std::unique_ptr<Dx9Host> host;
+  std::unique_ptr<Dx9Player> player;
+
+  ~Player9() {
+    if (host == nullptr) return;
+    player->Close();
+    host->DestroyDevice();
+    if (host->CountObjects() != 0) _exit(2);
+  }
+} player9;
+
+struct Player11 {
+  std::unique_ptr<Dx11Host> host;
+  std::unique_ptr<DecoderBlock> block;
+  std::unique_ptr<Dx11Player> player;
+
+  ~Player11() {
+    if (host == nullptr) return;
+    player->Close();
+    host->DestroyDevice();
+    if (host->CountObjects() != 0) _exit(2);
+  }
+} player11;
+
+constexpr GpuVariant kVariant = GpuVariant::k142a;
+
+bool Play9(void* library) {
+  player9.host = std::make_unique<Dx9Host>(FindInitFunctions(library), kVariant);
+  if (!player9.host->CreateDevice()) return false;
+  player9.player = std::make_unique<Dx9Player>(*player9.host);
+  return player9.player->Open() && player9.player->Play(7);
+}
+
+bool Play11(void* library) {
+  player11.host = std::make_unique<Dx11Host>(FindCreateFunction11(library), kVariant);
+  Dx11Host& host = *player11.host;
+  if (!host.CreateDevice()) return false;
+  player11.block = std::make_unique<DecoderBlock>(host.memory, kVariant);
+  host.gpu.SetHandler(DecodeFamilyTraits(*host.device->shell->familyCaps).GetDecodeEngine(),
+                      std::ref(*player11.block));
+  player11.player = std::make_unique<Dx11Player>(host);
+  return player11.player->Open() && player11.player->Play(7);
+}
+
+}  // namespace
+
+bool RunExitRoad(void* library) {
+  WriteSettings(kVariant);
+  bool isOk = true;
+  for (const auto play : {Play9, Play11}) {
+    std::fflush(stdout);
+    const pid_t program = fork();
+    if (program == 0) std::exit(play(library) ? 0 : 1);
+    int status = -1;
+    waitpid(program, &status, 0);
+    isOk = isOk && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+  }
+  return isOk;
+}
+
+}  // namespace roz

@@ -1,0 +1,124 @@
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <vector>
+
+#include "encode/interface/encode_interface_factory.h"
+#include "standin/kex_firmware.h"
+#include "tests/encode/interface/encoder_road.h"
+
+namespace roz {
+namespace {
+
+using Words = std::vector<u32>;
+
+enum Kind : u32 { kFull, kLayers, kDisplay };
+
+// An application that uses the older H.264 encoder through everything that the library has.
+struct KexApplication {
+  KexApplication(GpuVariant variant, bool isDx11)
+      : road(MakeEncoderRoad(variant, isDx11)), firmware(road->GetMemory()) {
+    for (const EngineKind engine :
+         {kEngineKex, kEngineKexSecond, kEngineKexDisplay, kEngineKexDual}) {
+      road->GetGpu().SetHandler(engine, std::ref(firmware));
+    }
+    constexpr u32 kType = 101;
+    EXPECT_TRUE(road->Open(kType));
+    EXPECT_EQ(Run(1, {0x120003}), kEncodeOk);
+    EXPECT_EQ(Run(49, {0x60000}), kEncodeOk);
+  }
+  ~KexApplication() {
+    road->Close();
+    EXPECT_EQ(road->CountLeftovers(), 0);
+  }
+
+  static u32 At(const void* block) { return reinterpret_cast<u32>(block); }
+
+  u32 Send(Words block) {
+    EXPECT_EQ(road->Send(block.data()), kHrOk) << block[0];
+    handle = block[4];
+    return block[2];
+  }
+  u32 Run(u32 command, const Words& values = {}) {
+    Words words = {0, 0};
+    words.insert(words.end(), values.begin(), values.end());
+    words.resize(16);
+    return Send({command, session, 1, At(words.data()), At(output)});
+  }
+
+  u32 Create(Kind kind) {
+    Words full(23), layers(19);
+    std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 5}, full.begin());
+    std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 1, 8, 9, 5}, layers.begin());
+    const Words stream = {
+        0, 0, kind == kFull ? 1u : 3u, At(kind == kFull ? &full[0] : &layers[0]), 0, 0, 0, 0};
+    const Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
+    const u32 status = kind == kDisplay ? Send({50, 0, 1, At(display.data()), 0})
+                                        : Send({5, 0, 1, At(stream.data()), 0});
+    session = handle;
+    return status;
+  }
+  u32 Destroy(Kind kind) { return Send({kind == kDisplay ? 51u : 6u, 0, 1, session, At(output)}); }
+
+  u32 Encode() {
+    u32 parameters[18] = {0, 0, 0, 1, 0};
+    const u32 items[] = {1, At(parameters), 2, 0};
+    return Run(13, {2, At(items)});
+  }
+  u32 CountOutputs(Kind kind) {
+    u32 records[16][14] = {};
+    for (auto& record : records) record[0] = kind == kDisplay ? 56 : 40;
+    output[3] = At(records);
+    return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
+  }
+
+  std::unique_ptr<EncoderRoad> road;
+  KexFirmware firmware;
+  u32 session = 0, handle = 0;
+  u32 output[80] = {};
+};
+
+TEST(KexHosts, SessionsRunOnBothApis) {
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      for (const Kind kind : {kFull, kLayers, kDisplay}) {
+        SCOPED_TRACE(testing::Message() << u32(variant) << (isDx11 ? ", 11, " : ", 9, ") << kind);
+        KexApplication application(variant, isDx11);
+        ASSERT_EQ(application.Create(kind), kEncodeOk);
+        if (kind == kDisplay) {
+          ASSERT_EQ(application.Run(54), kEncodeOk);
+          application.firmware.EncodeDisplay();
+        } else {
+          ASSERT_EQ(application.Encode(), kEncodeOk);
+        }
+        EXPECT_EQ(application.CountOutputs(kind), 1u);
+        EXPECT_EQ(application.Destroy(kind), kEncodeOk);
+      }
+    }
+  }
+}
+
+TEST(KexHosts, SessionsCanBeClosedAtAnyMoment) {
+  std::mt19937 random(15);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  for (const bool isDx11 : {false, true}) {
+    KexApplication application(GpuVariant::k125a, isDx11);
+    for (u32 round = 0; round < 30; ++round) {
+      const Kind kind = Kind(below(2));
+      ASSERT_EQ(application.Create(kind), kEncodeOk);
+      for (u32 step = below(20); step > 0; --step) {
+        if (below(3) == 0) {
+          application.CountOutputs(kind);
+        } else {
+          application.Encode();
+        }
+      }
+      if (below(3) != 0) {  // the interface closes what the application forgets
+        EXPECT_EQ(application.Destroy(kind), kEncodeOk);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace roz

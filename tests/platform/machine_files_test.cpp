@@ -1,0 +1,193 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "platform/guarded_files.h"
+#include "platform/power_supplies.h"
+#include "platform/settings_text.h"
+#include "platform/shared_names.h"
+
+namespace roz::os {
+namespace {
+
+// A folder of the test's own.
+class MachineFiles : public testing::Test {
+ protected:
+  MachineFiles() {
+    char path[] = "/tmp/machine-files-XXXXXX";
+    folder = mkdtemp(path);
+  }
+  ~MachineFiles() override { std::filesystem::remove_all(folder); }
+
+  void Write(const std::string& name, const std::string& text, mode_t mode = 0600) {
+    std::filesystem::create_directories(std::filesystem::path(folder + "/" + name).parent_path());
+    std::ofstream(folder + "/" + name) << text;
+    chmod((folder + "/" + name).c_str(), mode);
+  }
+
+  std::string folder;
+};
+
+// --- Files that others can't have made
+
+TEST_F(MachineFiles, OnlyWhatNobodyElseCanWriteIsRead) {
+  Write("good", "1");
+  Write("open", "1", 0666);
+  Write("below/good", "1");
+  Write("shared/good", "1");
+  chmod((folder + "/shared").c_str(), 0777);
+  symlink("good", (folder + "/link").c_str());
+  symlink("below", (folder + "/linked").c_str());
+  mkfifo((folder + "/pipe").c_str(), 0600);
+  const std::pair<const char*, bool> cases[] = {{"good", true},
+                                                {"C:\\good", true},
+                                                {"below\\good", true},
+                                                {"open", false},
+                                                {"shared/good", false},
+                                                {"link", false},
+                                                {"linked/good", false},
+                                                {"pipe", false},
+                                                {"below/../good", false},
+                                                {"missing", false},
+                                                {"", false}};
+  for (const auto& [path, isRead] : cases) {
+    EXPECT_EQ(ReadGuardedFile(folder, path), isRead ? "1" : "") << path;
+  }
+  chmod(folder.c_str(), 0777);
+  EXPECT_EQ(ReadGuardedFile(folder, "good"), "");
+}
+
+TEST_F(MachineFiles, WritingMakesFoldersOfTheUsersOwnAndFollowsNoLinks) {
+  const std::string home = folder + "/home";
+  std::FILE* const file = OpenGuardedFile(home, "C:\\dumps\\a.txt", "w");
+  ASSERT_NE(file, nullptr);
+  std::fputs("text", file);
+  std::fclose(file);
+  struct stat state;
+  ASSERT_EQ(stat((home + "/dumps").c_str(), &state), 0);
+  EXPECT_EQ(state.st_mode & 0777, 0700u);
+  EXPECT_EQ(ReadGuardedFile(home, "dumps/a.txt"), "text");
+
+  Write("precious", "kept");
+  symlink((folder + "/precious").c_str(), (home + "/dumps/planted").c_str());
+  EXPECT_EQ(OpenGuardedFile(home, "dumps/planted", "w"), nullptr);
+  EXPECT_EQ(ReadGuardedFile(folder, "precious"), "kept");
+}
+
+// --- Settings
+
+TEST(SettingsText, TellsTheValuesOfAKey) {
+  constexpr char kText[] =
+      "Windows Registry Editor Version 5.00\r\n\r\n"
+      "[HKEY_LOCAL_MACHINE\\SYSTEM\\Video\\0000\\DXVA]\r\n"
+      "; a comment\r\n"
+      "\"Number\"=dword:0000001f\r\n"
+      "\"Text\"=\"a \\\"b\\\" \\\\c\"\r\n"
+      "\"Bytes\"=hex:01,\\\r\n  ff\r\n"
+      "\"NoEnd\"=\"x\r\n"
+      "\"TooLong\"=dword:100000000\r\n"
+      "nonsense\r\n"
+      "[HKEY_LOCAL_MACHINE\\SYSTEM\\Video\\0001\\DXVA]\r\n"
+      "\"Other\"=dword:1\r\n";
+  std::vector<RegistryValue> values;
+  std::vector<u32> malformed;
+  ASSERT_TRUE(ReadSettingsKey(kText, "system\\VIDEO\\0000\\dxva", &values, &malformed));
+  ASSERT_EQ(values.size(), 3u);
+  EXPECT_EQ(values[0].data, (std::vector<u8>{0x1F, 0, 0, 0}));
+  EXPECT_STREQ(reinterpret_cast<const char*>(values[1].data.data()), "a \"b\" \\c");
+  EXPECT_EQ(values[2].data, (std::vector<u8>{1, 0xFF}));
+  EXPECT_EQ(malformed, (std::vector<u32>{9, 10, 11}));
+  EXPECT_FALSE(ReadSettingsKey(kText, "SYSTEM\\Video\\0002", &values, &malformed));
+}
+
+// Whatever else the file holds, what stands in a line of its own counts.
+TEST(SettingsText, SurvivesAnyContent) {
+  const std::string good = "\n[HKEY_LOCAL_MACHINE\\KEY]\n\"Good\"=dword:00000007\n";
+  const std::string pieces[] = {"[",
+                                "]",
+                                "\"",
+                                "=",
+                                "dword:",
+                                "hex:",
+                                ",",
+                                "\\",
+                                "\\\n",
+                                "\n",
+                                ";",
+                                "a",
+                                "0",
+                                "\xFF",
+                                std::string(1, 0),
+                                "[HKEY_LOCAL_MACHINE\\KEY]"};
+  std::mt19937 random(7);
+  for (u32 run = 0; run < 3000; ++run) {
+    std::string text;
+    for (u32 i = random() % 40; i > 0; --i) text += pieces[random() % std::size(pieces)];
+    std::vector<RegistryValue> values;
+    std::vector<u32> malformed;
+    ReadSettingsKey(text, "KEY", &values, &malformed);
+    values.clear();
+    ASSERT_TRUE(ReadSettingsKey(text + "\n" + good, "KEY", &values, &malformed)) << run;
+    ASSERT_FALSE(values.empty()) << run;
+    ASSERT_EQ(values.back().name, "Good") << run;
+  }
+}
+
+// --- What programs share
+
+TEST_F(MachineFiles, SharedMemoryIsNewOnlyForTheFirst) {
+  bool existed = true;
+  auto* const first = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  ASSERT_NE(first, nullptr);
+  EXPECT_FALSE(existed);
+  *first = 7;
+  auto* const second = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  ASSERT_NE(second, nullptr);
+  EXPECT_TRUE(existed);
+  EXPECT_EQ(*second, 7u);
+  EXPECT_EQ(MapNamedMemory(folder, "memory", 1 << 20, &existed), nullptr) << "larger than it is";
+  UnmapNamedMemory(first, 64);
+  UnmapNamedMemory(second, 64);
+  auto* const anew = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  EXPECT_FALSE(existed);
+  EXPECT_EQ(*anew, 0u);
+  UnmapNamedMemory(anew, 64);
+}
+
+TEST_F(MachineFiles, AMutexIsFreeOnceItsHolderHasDied) {
+  const pid_t holder = fork();
+  if (holder == 0) {
+    OpenMutexFile(folder, "mutex")->Lock();
+    _exit(0);
+  }
+  ASSERT_EQ(waitpid(holder, nullptr, 0), holder);
+  const std::unique_ptr<NamedMutex> mutex(OpenMutexFile(folder, "mutex"));
+  ASSERT_NE(mutex, nullptr);
+  mutex->Lock();
+  mutex->Unlock();
+}
+
+TEST_F(MachineFiles, TellsMainsAndBattery) {
+  EXPECT_EQ(ReadPowerSupplies(folder + "/missing").acLine, 1u);
+  Write("BAT0/type", "Battery\n");
+  Write("BAT0/capacity", "41\n");
+  Write("BAT0/status", "Discharging\n");
+  Write("mouse/type", "Battery\n");
+  Write("mouse/scope", "Device\n");
+  Write("mouse/capacity", "3\n");
+  EXPECT_EQ(ReadPowerSupplies(folder).acLine, 0u);
+  EXPECT_EQ(ReadPowerSupplies(folder).batteryPercent, 41u);
+  Write("AC/type", "Mains\n");
+  Write("AC/online", "1\n");
+  EXPECT_EQ(ReadPowerSupplies(folder).acLine, 1u);
+}
+
+}  // namespace
+}  // namespace roz::os
