@@ -55,6 +55,8 @@ void HostVideoProcessor::Release(VideoDevice* device) {
   }
   if (composer != nullptr) composer->Close(device);
   composer.reset();
+  for (WorkSurface& surface : intermediates) surface.Release();
+  converted.Release();
   if (converter != nullptr) converter->Release(device);
   converter.reset();
   if (HearsNotifications(*device)) DetachObject(this, device, kRegistryBlt);

@@ -10,6 +10,7 @@
 #include "d3d11/processor/dx11_video_processor.h"
 #include "d3d11/processor/vp_blt_request.h"
 #include "platform/host/d3d11_video_ddi.h"
+#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
@@ -109,7 +110,9 @@ class HostVideoProcessor final : public Dx11VideoProcessor {
     bool isComposed = false;
   } plainStream;  // the last way that a stream went to which nothing is done
 
-  // Brings what was composed into a format in which nothing can be composed.
+  // What is drawn first where the output can't be drawn on: for each eye, and on the way there.
+  // The converter brings it into formats in which nothing is composed.
+  WorkSurface intermediates[2], converted;
   std::unique_ptr<HostVideoProcessor> converter;
 
   u32 GetStreamCount() const override { return current.streamCount; }

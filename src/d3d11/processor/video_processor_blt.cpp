@@ -106,12 +106,9 @@ class ProcessorBlt {
   bool CreateIntermediates();
   bool KeepSurroundings();
   Result FinishIntermediates();
-  Result CreateLike(const VideoResource& from, const VideoResource& to, ResourceFormat,
-                    VideoResource** out);
   Result ConvertComposed(VideoResource* to, VideoResource* from, const PicturePlace&);
   Result Convert(VideoResource* to, ColorSpace11, VideoResource* from, ColorSpace11 fromSpace,
                  const PicturePlace&);
-  void DestroyIntermediates();
   void ListAccesses();
   Result RunMode();
 
@@ -193,10 +190,7 @@ HResult ProcessorBlt::Draw() {
     processor_.output.colorSpace = space;
     device_->gpuProfiler->EndFrame(device_);
     if (isDone) isDone = FinishIntermediates() == kResultOk;
-    DestroyIntermediates();
     if (isOpen) access->EndAccess(device_, kEngineMain, accesses.data(), u32(accesses.size()));
-  } else {
-    DestroyIntermediates();
   }
   if (!isDone) ROZ_LOG(kLogVideoProcess);
   if (processor_.output.isConstricted) Unconstrict();
@@ -330,35 +324,28 @@ bool ProcessorBlt::CreateIntermediates() {
       [](const VideoResource* input) { return input != nullptr && input->protectedContent; });
   if (isProtected) device_->GetAuxObject(kEngineMain)->context->SetProtectedMode(true);
   if (!intermediate_.isWanted) return true;
-  ResourceCreateDesc desc;
-  if (isProtected) desc.flags = kCreateProtected;
-  const auto create = [&](VideoResource** out, ResourceFormat format) {
-    return device_->CreateResource(out, intermediate_.width, intermediate_.height, format, desc) ==
-               kResultOk &&
-           *out != nullptr;
+  const auto create = [&](WorkSurface& surface, VideoResource** out) {
+    const Result result =
+        surface.Ensure(device_, intermediate_.width, intermediate_.height, intermediate_.format,
+                       {.flags = isProtected ? u32(kCreateProtected) : 0});
+    *out = surface.Get();
+    return result == kResultOk;
   };
-  return create(&intermediate_.surface, intermediate_.format) &&
-         (!processor_.output.isStereo || create(&intermediate_.rightSurface, intermediate_.format));
+  WorkSurface(&surfaces)[2] = processor_.intermediates;
+  return create(surfaces[0], &intermediate_.surface) &&
+         (!processor_.output.isStereo || create(surfaces[1], &intermediate_.rightSurface));
 }
 
 // Tiled pictures are written as a whole, with what lies around the target's rectangle.
 bool ProcessorBlt::KeepSurroundings() {
   if (intermediate_.surface == nullptr || output_->format != NV12Tiled ||
-      !processor_.output.target.isEnabled || processor_.output.isConstricted) {
+      !processor_.output.target.isEnabled) {
     return true;
   }
   const auto copy = [&](VideoResource* to, VideoResource* from) {
     return to == nullptr || device_->surfaceBlitter->BltWithFormats(device_, to, from) == kResultOk;
   };
   return copy(intermediate_.surface, output_) && copy(intermediate_.rightSurface, rightOutput_);
-}
-
-// As large as `to`, and protected like `from`.
-Result ProcessorBlt::CreateLike(const VideoResource& from, const VideoResource& to,
-                                ResourceFormat format, VideoResource** out) {
-  ResourceCreateDesc desc;
-  if (from.protectedContent) desc.flags = kCreateProtected;
-  return device_->CreateResource(out, to.width, to.height, format, desc);
 }
 
 Result ProcessorBlt::FinishIntermediates() {
@@ -374,12 +361,11 @@ Result ProcessorBlt::FinishIntermediates() {
     if (target->format != NV12Tiled || !isEnlarged || !HasWideElements()) {
       return blitter.BltWithFormats(device_, target, surface, &place.to, &place.from);
     }
-    VideoResource* enlarged = nullptr;
-    Result result = CreateLike(*surface, *target, surface->format, &enlarged);
-    if (result == kResultOk) result = blitter.BltWithFormats(device_, enlarged, surface);
-    if (result == kResultOk) result = blitter.BltWithFormats(device_, target, enlarged);
-    if (enlarged != nullptr) device_->DestroyResource(enlarged);
-    return result;
+    WorkSurface& enlarged = processor_.converted;
+    Result result =
+        enlarged.EnsureFor(device_, *surface, target->width, target->height, surface->format);
+    if (result == kResultOk) result = blitter.BltWithFormats(device_, enlarged.Get(), surface);
+    return result == kResultOk ? blitter.BltWithFormats(device_, target, enlarged.Get()) : result;
   };
   const Result result = finish(intermediate_.surface, output_);
   return result == kResultOk ? finish(intermediate_.rightSurface, rightOutput_) : result;
@@ -393,12 +379,11 @@ Result ProcessorBlt::ConvertComposed(VideoResource* to, VideoResource* from,
   // Only video becomes half floats.
   constexpr u32 kStudioBt709 = 8;
   const ColorSpace11 videoSpace = {rgb.kind, rgb.kind == ColorSpaceKind::Dxgi ? kStudioBt709 : 0};
-  VideoResource* video = nullptr;
-  Result result = CreateLike(*from, *to, P010, &video);
-  if (result == kResultOk) result = Convert(video, videoSpace, from, rgb, place);
-  if (result == kResultOk) result = Convert(to, space, video, videoSpace, {place.to, place.to});
-  if (video != nullptr) device_->DestroyResource(video);
-  return result;
+  WorkSurface& video = processor_.converted;
+  Result result = video.EnsureFor(device_, *from, to->width, to->height, P010);
+  if (result == kResultOk) result = Convert(video.Get(), videoSpace, from, rgb, place);
+  return result == kResultOk ? Convert(to, space, video.Get(), videoSpace, {place.to, place.to})
+                             : result;
 }
 
 Result ProcessorBlt::Convert(VideoResource* to, ColorSpace11 toSpace, VideoResource* from,
@@ -423,12 +408,6 @@ Result ProcessorBlt::Convert(VideoResource* to, ColorSpace11 toSpace, VideoResou
   input.object = &view;
   const BltStream11 streams[] = {{.isEnabled = 1, .input = &input}};
   return RunStreamStage({*device_, *converter, 0, 1, streams}, to, nullptr, false);
-}
-
-void ProcessorBlt::DestroyIntermediates() {
-  for (VideoResource* const surface : {intermediate_.surface, intermediate_.rightSurface}) {
-    if (surface != nullptr) device_->DestroyResource(surface);
-  }
 }
 
 void ProcessorBlt::ListAccesses() {

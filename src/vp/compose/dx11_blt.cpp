@@ -82,11 +82,11 @@ class Dx11Streams {
   ColorConversionMatrix GetConversion(const StreamBltRecord&) const;
 
  private:
-  // The processor already brings it to the size and place that it has on the output. One that lies
-  // on its side keeps its size until it is turned.
+  // The processor already brings it to the size and place that it has on the output. A turned one
+  // keeps its own until it is turned.
   bool IsPlacedByProcessor() const {
     return !composes_ || (variant_ == ComposeVariant::Passes && request_.streamCount == 1 &&
-                          !IsOnSide(request_.streams[0]->rotation));
+                          request_.streams[0]->rotation == 0);
   }
   bool IsConverted(const StreamBltRecord&) const;
   ResourceFormat ChooseFormat(const StreamBltRecord&, const VideoResource& input) const;

@@ -98,17 +98,19 @@ TEST_P(ProcessorOfFamily, DoesTheConversionsThatItOffers) {
     enum { kNothing, kGraphics, kItself } above = kNothing;
     bool isConstricted = false, isEnabled = true;
   };
-  constexpr Way kWays[] = {{"alone"},
-                           {"nowhere", nullptr, &kNowhere},
-                           {"alone again"},
-                           {"cut off", &kInside},
-                           {"scaled", &kInside, &kInside},
-                           {.name = "turned", .quarterTurns = 1},
-                           {.name = "translucent", .alpha = 0.5f},
-                           {.name = "under graphics", .above = Way::kGraphics},
-                           {.name = "twice", .above = Way::kItself},
-                           {.name = "constricted", .isConstricted = true},
-                           {.name = "disabled", .isEnabled = false}};
+  constexpr Way kWays[] = {
+      {"alone"},
+      {"nowhere", nullptr, &kNowhere},
+      {"alone again"},
+      {"cut off", &kInside},
+      {"scaled", &kInside, &kInside},
+      {.name = "turned", .quarterTurns = 1},
+      {.name = "translucent", .alpha = 0.5f},
+      {.name = "under graphics", .above = Way::kGraphics},
+      {.name = "twice", .above = Way::kItself},
+      {.name = "constricted", .isConstricted = true},
+      {.name = "constricted, cut off", .target = &kInside, .isConstricted = true},
+      {.name = "disabled", .isEnabled = false}};
   CreateProcessor();
   HostObject11* const graphics = CreateInput(CreateSurface(kDxgiBgra8, 64, 32));
   const auto setColorSpaces = [this](u32 from, u32 to) {

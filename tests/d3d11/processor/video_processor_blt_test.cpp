@@ -59,11 +59,13 @@ TEST_F(ProcessorTest, HandsOutTheFeatureCallback) {
 TEST_F(ProcessorTest, CopiesPlainlyWithoutAComposer) {
   CreateProcessor();
   Set(kSetting_DX11_1_VpBltMode, 2);
-  Dx11Resource* const from = CreateSurface(kDxgiBgra8, 64, 32);
-  Dx11Resource* const to = CreateSurface(kDxgiBgra8, 64, 32);
-  std::memset(host.GetPixels(from), 0x5A, host.GetPicture(from).GetBytes());
-  ASSERT_EQ(Blt(CreateOutput(to), {{.isEnabled = 1, .input = CreateInput(from)}}), 0);
-  EXPECT_EQ(host.GetPixels(to)[0], 0x5A);
+  Dx11Resource* const from = CreateSurface(kDxgiBgra8, 64, 32, {.arraySize = 3});
+  Dx11Resource* const to = CreateSurface(kDxgiBgra8, 64, 32, {.arraySize = 2});
+  constexpr u32 kFrom = 2, kTo = 1;  // slices
+  std::memset(host.GetPixels(from, kFrom), 0x5A, host.GetPicture(from, kFrom).GetBytes());
+  ASSERT_EQ(Blt(CreateOutput(to, 1, kTo), {{.isEnabled = 1, .input = CreateInput(from, kFrom)}}),
+            0);
+  EXPECT_EQ(host.GetPixels(to, kTo)[0], 0x5A);
   EXPECT_EQ(GetProcessor().composer, nullptr);
 
   ASSERT_EQ(host.accesses.size(), 2u);
@@ -126,7 +128,7 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
     const char* name;
     u32 streamCount, inputFormat, outputFormat, colorSpace;
     f32 streamLuminance;  // 0: no metadata
-    u32 expected;
+    bool isExpected;
   };
   constexpr Case kCases[] = {
       {"NV12", 1, kDxgiNv12, kDxgiNv12, 9, 0, 0},
@@ -152,10 +154,9 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
     state.streams[0].hasHdr = test.streamLuminance != 0;
     state.streams[0].hdr.maxLuminance = test.streamLuminance;
     const std::vector<BltStream11> streams(test.streamCount, {.isEnabled = 1, .input = input});
-    Blt(output, streams);  // the first one makes more than that
-    const u32 before = host.createCount;
+    state.intermediates[0].Release();
     ASSERT_EQ(Blt(output, streams), 0);
-    EXPECT_EQ(host.createCount - before, test.expected);
+    EXPECT_EQ(state.intermediates[0].Get() != nullptr, test.isExpected);
   }
 }
 

@@ -2,92 +2,24 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <optional>
 
 #include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
 #include "core/make.h"
 #include "core/ptr_list.h"
-#include "core/video/surface_blitter.h"
 #include "diagnostics/gpu_profiler.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_format.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
+#include "tests/vp/picture_trail.h"
 #include "vp/legacy/k100_video_process.h"
 
 namespace roz {
 namespace {
 
 using enum ResourceFormat;
-
-struct Plane {
-  const VideoResource* picture = nullptr;
-  u32 index = 0;
-  auto operator<=>(const Plane&) const = default;
-};
-
-// Follows what is written to the planes of pictures back to where it came from. All places are in
-// pixels of the picture, also those of chroma.
-class Trail {
- public:
-  void Forget(const VideoResource* picture) {
-    writes_.erase({picture, 0});
-    writes_.erase({picture, 1});
-  }
-  bool IsWritten(const VideoResource* picture) const {
-    return writes_.contains({picture, 0}) || writes_.contains({picture, 1});
-  }
-  // Without a source it is a colour.
-  void Write(Plane to, const FloatRect& toRect, Plane from = {}, const FloatRect& fromRect = {}) {
-    writes_[to].push_back({++time_, toRect, from, fromRect});
-    isLeaked |= from.picture != nullptr && from.picture->protectedContent &&
-                to.picture->IsNv12Family() && !to.picture->protectedContent;
-  }
-
-  bool isLeaked = false;  // something protected went to open memory
-
-  struct Origin {
-    Plane plane;
-    FloatPoint point;
-  };
-  // The first plane on the way back that nobody wrote; nothing for a colour.
-  std::optional<Origin> Find(Plane plane, FloatPoint point) const {
-    return Find(plane, point, time_ + 1);
-  }
-
- private:
-  struct Step {
-    u32 time;
-    FloatRect toRect;
-    Plane from;
-    FloatRect fromRect;
-  };
-
-  std::optional<Origin> Find(Plane plane, FloatPoint point, u32 before) const {
-    const auto known = writes_.find(plane);
-    if (known == writes_.end()) return Origin{plane, point};
-    for (auto step = known->second.rbegin(); step != known->second.rend(); ++step) {
-      const FloatRect &to = step->toRect, &from = step->fromRect;
-      if (step->time >= before || point.x < to.left || point.x >= to.right || point.y < to.top ||
-          point.y >= to.bottom) {
-        continue;
-      }
-      if (step->from.picture == nullptr) return std::nullopt;
-      const f32 x = (from.right - from.left) / (to.right - to.left),
-                y = (from.bottom - from.top) / (to.bottom - to.top);
-      return Find(step->from,
-                  {from.left + (point.x - to.left) * x, from.top + (point.y - to.top) * y},
-                  step->time);
-    }
-    return Origin{plane, point};
-  }
-
-  std::map<Plane, std::vector<Step>> writes_;
-  u32 time_ = 0;
-};
 
 // Sees each program that runs: it changes the first plane that it reads, of those that are like its
 // output; the others are tables and measurements. A program of the compute engine leaves every
@@ -202,51 +134,6 @@ class TrackedResources : public RecordingResources {
  private:
   Trail& trail_;
   Programs& programs_;
-};
-
-class TrackedBlitter : public SurfaceBlitter {
- public:
-  explicit TrackedBlitter(Trail& trail) : trail_(trail) {}
-
-  Result BltWithFormats(VideoDevice*, VideoResource* to, VideoResource* from,
-                        const FloatRect* toRect, const FloatRect* fromRect,
-                        const BlitParams&) override {
-    for (u32 plane = 0; plane < 2; ++plane) {
-      trail_.Write(
-          {to, plane}, toRect != nullptr ? *toRect : FloatRect::FromSize(to->width, to->height),
-          {from, plane},
-          fromRect != nullptr ? *fromRect : FloatRect::FromSize(from->width, from->height));
-    }
-    return kResultOk;
-  }
-  Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
-                            const FloatRect* toRect, const FloatRect* fromRect,
-                            const BlitParams&) override {
-    const auto add = [](const SurfaceBase& plane, const FloatRect* rect, FloatRect* out) {
-      VideoResource* const picture = plane.GetResource();
-      const u32 index = picture->GetPlaneSet(kFrame)->GetPlane(0) != &plane;
-      const FloatRect used =
-          rect != nullptr ? *rect : FloatRect::FromSize(plane.width, plane.height);
-      const f32 scale = f32(index + 1);
-      *out = {used.left * scale, used.top * scale, used.right * scale, used.bottom * scale};
-      return Plane{picture, index};
-    };
-    FloatRect target, source;
-    const Plane toPlane = add(*to, toRect, &target), fromPlane = add(*from, fromRect, &source);
-    trail_.Write(toPlane, target, fromPlane, source);
-    return kResultOk;
-  }
-  Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
-                     const FloatRect&, const BlitParams&) override {
-    return kResultFailed;
-  }
-  Result ColorFillImpl(VideoDevice*, VideoResource* to, u32, const FloatRect& rect) override {
-    for (u32 plane = 0; plane < 2; ++plane) trail_.Write({to, plane}, rect);
-    return kResultOk;
-  }
-
- private:
-  Trail& trail_;
 };
 
 // --- Films
