@@ -1,6 +1,7 @@
 #include "diagnostics/json_reader.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
@@ -176,11 +177,11 @@ const char* JsonReader::ParseString() {
 // --- Values that nobody wants
 
 bool JsonReader::SkipNumber() {
-  const NumberText number(cursor_, remaining_);
-  char* end;
-  std::strtod(number.text, &end);
-  if (end == number.text) return false;  // a sign alone
-  Consume(u32(end - number.text));
+  if (IsAt('+')) Consume(1);
+  f64 unused;
+  const char* const end = std::from_chars(cursor_, cursor_ + remaining_, unused).ptr;
+  if (end == cursor_) return false;  // a sign alone
+  Consume(u32(end - cursor_));
   FillValue();
   return true;
 }

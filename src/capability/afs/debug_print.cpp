@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <string>
 
+#include "core/format_text.h"
 #include "platform/os.h"
 
 namespace roz {
@@ -36,12 +37,12 @@ void AFSDebugPrint(const char* format, ...) {
   const u32 processId = os::GetProcessId();
   char line[2048];  // what does not fit is cut off
   const int prefixLength =
-      std::snprintf(line, sizeof(line), "<<[TIME] %.3fs [THREAD] %04x [PID] %04x>>    ",
-                    f64(f32(u32(os::GetTickMs())) / 1000.0f), threadId, processId);
+      FormatText(line, sizeof(line), "<<[TIME] %.3fs [THREAD] %04x [PID] %04x>>    ",
+                 f64(f32(u32(os::GetTickMs())) / 1000.0f), threadId, processId);
 
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(line + prefixLength, sizeof(line) - prefixLength, format, arguments);
+  FormatTextList(line + prefixLength, sizeof(line) - prefixLength, format, arguments);
   va_end(arguments);
 
   if (outputs & kDebugPrintToDebugger) os::WriteToDebugger(line);

@@ -369,7 +369,7 @@ struct BuiltInModel {
 }  // namespace
 
 const CapModelRoot* FindCapModel(u32 classId) {
-  static const BuiltInModel model;
+  static const BuiltInModel& model = *new BuiltInModel;  // descriptions point into it
   const auto found = std::ranges::find(model.roots, classId, &CapModelRoot::classId);
   return found != model.roots.end() ? &*found : nullptr;
 }

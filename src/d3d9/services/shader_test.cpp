@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "core/device/video_device.h"
+#include "core/format_text.h"
 #include "core/os/files.h"
 #include "diagnostics/gpu_profiler.h"
 
@@ -15,7 +16,9 @@ void LogShaderTestTime(VideoDevice* device) {
       OpenFile("c:\\log\\ShaderTestResults.txt", false, kOpenWrite | kOpenAppend), std::fclose);
   if (file == nullptr) return;
   const f32 seconds = f32(device->gpuProfiler->lastSubmissionGpuSeconds);
-  std::fprintf(file.get(), "%6f ms\n", seconds * 1000.0f);
+  char line[64];
+  FormatText(line, sizeof(line), "%6f ms\n", f64(seconds * 1000.0f));
+  std::fputs(line, file.get());
 }
 
 }  // namespace roz

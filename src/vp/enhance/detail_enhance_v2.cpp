@@ -9,6 +9,7 @@
 #include "capability/platform/platform_info_provider.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/format_text.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
@@ -171,7 +172,7 @@ void DetailEnhanceV2::DrawTexts(VideoDevice* device, VideoResource* to, const Vi
     i32 y = i32(from.height) - 100;
     const auto draw = [&](const char* name, f32 value) {
       char text[32];
-      std::snprintf(text, sizeof text, "%s %f", name, f64(value));
+      FormatText(text, sizeof text, "%s %f", name, f64(value));
       DrawDebugTextYuv(device, frame->GetPlane(0), text, 10, y, 0, 0xFF);
       y += 25;
     };

@@ -1,12 +1,12 @@
 #include "vp/legacy/blt_overlay_text.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <iterator>
 
 #include "capability/debugtext/debug_text.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/format_text.h"
 #include "core/resource/video_resource.h"
 #include "core/settings/tweak_memory.h"
 #include "core/video/stream_desc.h"
@@ -32,7 +32,7 @@ class TextColumn {
     char text[1024];
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
+    FormatTextList(text, sizeof text, format, arguments);
     va_end(arguments);
     DrawDebugText(device_, target_, text, 10, y_, 0xFFFFFFFF, 0);
     y_ += 15;
@@ -68,8 +68,8 @@ void DrawFrameRate(VideoDevice* device, VideoResource* target) {
     return;
   }
   char text[256];
-  std::snprintf(text, sizeof text, "%6.3f fps {{{%d cadence}}} FPS", f64(stats->ComputeFps()),
-                i32(GetStreamFrameRateEstimate(*stats, device)));
+  FormatText(text, sizeof text, "%6.3f fps {{{%d cadence}}} FPS", f64(stats->ComputeFps()),
+             i32(GetStreamFrameRateEstimate(*stats, device)));
   DrawDebugText(device, target, text, 0, 0, 0xEEEEEEEE, 0);
 }
 

@@ -1,11 +1,11 @@
 #include "vp/passes/scene_change_detector.h"
 
-#include <cstdio>
 #include <cstring>
 
 #include "capability/debugtext/debug_text.h"
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
+#include "core/format_text.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
@@ -147,7 +147,7 @@ Result SceneChangeDetector::GetOutput(VideoDevice* device, VideoResource* labell
   SurfaceBase* const label = KnvFindSurfacePlane(labelled, 0);
   if (label != nullptr && Tune(*device, ROZ_TWEAK("SceneChangeLabel"), false)) {
     char text[64];
-    std::snprintf(text, sizeof(text), "SceneChangeDetectorOut = %f", *value);
+    FormatText(text, sizeof(text), "SceneChangeDetectorOut = %f", *value);
     DrawDebugTextYuv(device, label, text, 6, 44, 0xFF, 0);
   }
   return result;

@@ -1,11 +1,11 @@
 #include "vp/enhance/adaptivity/mnr_filter.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 #include "capability/debugtext/debug_text.h"
 #include "core/device/video_device.h"
+#include "core/format_text.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
@@ -269,7 +269,7 @@ void MnrFilter::DrawStrength(VideoDevice* device, SurfaceBase* to) {
   std::memcpy(&strength, statistics_.GetPlane()->cpuAddress, sizeof(strength));
   statistics->Unlock(device);
   char text[64];
-  std::snprintf(text, sizeof(text), "mnr strength = %.2f", f64(strength));
+  FormatText(text, sizeof(text), "mnr strength = %.2f", f64(strength));
   DrawDebugTextYuv(device, to, text, 6, 44, 255, 0);
 }
 
