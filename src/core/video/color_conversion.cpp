@@ -105,12 +105,12 @@ u32 FindColorMatrix(const ColorSpace& from, const ColorSpace& to) {
                               {kMatrixToBt2020, kMatrixToBt2020Full}};
   // To RGB of full and of studio range, first from studio range. Between equal ones of BT.2020
   // nothing but the matrix counts.
-  constexpr u8 kToRgb[][2][2] = {{{kMatrixFromBt601, kMatrixFromBt601ToStudio},
-                                  {kMatrixFromBt601Full, kMatrixFromBt601FullToStudio}},
-                                 {{kMatrixFromBt709, kMatrixFromBt709ToStudio},
-                                  {kMatrixFromBt709Full, kMatrixFromBt709FullToStudio}},
-                                 {{kMatrixFromBt2020, kMatrixFromBt2020Full},
-                                  {kMatrixFromBt2020Full, kMatrixFromBt2020Full}}};
+  constexpr u8 kToRgb[][2][2] = {
+      {{kMatrixFromBt601, kMatrixFromBt601ToStudio},
+       {kMatrixFromBt601Full, kMatrixFromBt601FullToStudio}},
+      {{kMatrixFromBt709, kMatrixFromBt709ToStudio},
+       {kMatrixFromBt709Full, kMatrixFromBt709FullToStudio}},
+      {{kMatrixFromBt2020, kMatrixFromBt2020Full}, {kMatrixFromBt2020Full, kMatrixFromBt2020Full}}};
   const auto getRow = [](const ColorSpace& video) {
     return video.IsYuv() ? u32(video.matrix) - u32(YuvMatrix::Bt601) : 1;
   };
@@ -203,9 +203,8 @@ u32 ColorConversionMatrix::TransformColor(u32 color) const {
 }
 
 u32 InverseColorMatrixId(u32 matrixId) {
-  constexpr u8 kPairs[][2] = {{0, 12}, {1, 14}, {2, 11}, {3, 13},
-                              {4, 15},  {5, 16},
-                              {9, 17}, {10, 18}, {19, 23}, {22, 24}};
+  constexpr u8 kPairs[][2] = {{0, 12}, {1, 14}, {2, 11},  {3, 13},  {4, 15},
+                              {5, 16}, {9, 17}, {10, 18}, {19, 23}, {22, 24}};
   for (const auto& pair : kPairs) {
     if (pair[0] == matrixId) return pair[1];
     if (pair[1] == matrixId) return pair[0];

@@ -25,8 +25,7 @@ struct ColorSpace {
   bool operator==(const ColorSpace&) const = default;
 };
 
-inline constexpr ColorSpace kUsualRgb = {.matrix = YuvMatrix::None,
-                                         .range = ColorRange::Full,
-                                         .primaries = ColorPrimaries::Bt709};
+inline constexpr ColorSpace kUsualRgb = {
+    .matrix = YuvMatrix::None, .range = ColorRange::Full, .primaries = ColorPrimaries::Bt709};
 
 }  // namespace roz

@@ -440,8 +440,8 @@ bool IsConvertedAlone(ResourceFormat format) {
 }
 
 // Whether a picture's colours have to change more than its format says.
-bool DiffersInColor(const VideoResource& input, const VideoResource& output,
-                    const ColorSpace& from, const ColorSpace& to) {
+bool DiffersInColor(const VideoResource& input, const VideoResource& output, const ColorSpace& from,
+                    const ColorSpace& to) {
   const bool isFromVideo = IsVideoFormat(input);
   if (isFromVideo != IsVideoFormat(output)) {
     return (isFromVideo ? from : to).range == ColorRange::Full;

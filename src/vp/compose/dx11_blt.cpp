@@ -36,7 +36,8 @@ struct Background {
       const ColorConversionMatrix toYuv(device, FindColorMatrix(kUsualRgb, video), nullptr, false,
                                         false);
       const f32* const m = toYuv.m;
-      for (u32 i = 0; i < 3; ++i) yuv[i] = c[0] * m[9 + i] + c[1] * m[6 + i] + c[2] * m[3 + i] + m[i];
+      for (u32 i = 0; i < 3; ++i)
+        yuv[i] = c[0] * m[9 + i] + c[1] * m[6 + i] + c[2] * m[3 + i] + m[i];
     }
     const f32 channels[] = {c[3], yuv[0], yuv[2], yuv[1]};
     for (u32 i = 0; i < 4; ++i) aYCrCb[i] = u16(Clamp01(channels[i]) * 65535);
@@ -117,9 +118,8 @@ bool Dx11Streams::IsConverted(const StreamBltRecord& stream) const {
     return stream.color.IsDescribed() && request_.outputColor.IsDescribed();
   }
   if (!IsWideRgb(format) || !request_.target->IsSemiPlanar()) return false;
-  const HdrKernel kernel =
-      IsTenBitRgb(format) ? HdrKernel::TenBitToYuv : HdrKernel::HalfFloatToYuv;
-  const KernelLibrary* const library = device_->kernelLibrary.get();
+  const HdrKernel kernel = IsTenBitRgb(format) ? HdrKernel::TenBitToYuv : HdrKernel::HalfFloatToYuv;
+  const KnvKernelLibrary* const library = device_->kernelLibrary.get();
   return library != nullptr && library->GetKernelName(u32(kernel)) != nullptr;
 }
 
@@ -191,10 +191,9 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
   sample.source = isPlaced ? view.sourceRect : whole;
   sample.source2 = sample.source;
   sample.destination = isPlaced ? request_.streams[0]->destinationRect : whole;
-  sample.format = {
-      .sampleFormat =
-          stream.frameFormat < 3 ? kSampleFormats[stream.frameFormat] : u32(kSampleProgressive),
-      .color = stream.color};
+  sample.format = {.sampleFormat = stream.frameFormat < 3 ? kSampleFormats[stream.frameFormat]
+                                                          : u32(kSampleProgressive),
+                   .color = stream.color};
 
   const auto add = [&](const TimedSurface& picture) {
     sample.surface = picture.surface;
@@ -216,9 +215,10 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
   // Composing adjusts the colours of videos, together with the conversion.
   const bool isAdjustedLater = composes_ && IsYuv(to);
   const f32 procAmp[] = {stream.brightness, stream.contrast, stream.hue, stream.saturation};
-  StreamDesc desc = StreamDesc::CreateFull(
-      background.aYCrCb, target, 0, 0, stream.interlaceMode, {list, samples_.size()}, future,
-      stream.isBottomField, {.color = request_.outputColor}, isAdjustedLater ? kNoAdjustment : procAmp);
+  StreamDesc desc = StreamDesc::CreateFull(background.aYCrCb, target, 0, 0, stream.interlaceMode,
+                                           {list, samples_.size()}, future, stream.isBottomField,
+                                           {.color = request_.outputColor},
+                                           isAdjustedLater ? kNoAdjustment : procAmp);
   desc.discontinuityMark = stream.isProgressiveRequest;
   desc.repeatMark = stream.repeatsFrame;
   desc.cadencePhase = stream.cadencePhase + 1;
@@ -294,9 +294,9 @@ ColorConversionMatrix Dx11Streams::GetConversion(const StreamBltRecord& stream) 
   const ColorSpace& color = GetLayerColors(stream);
   ColorConversionMatrix matrix =
       IsVideoFormat(target)
-          ? ColorConversionMatrix(
-                device_, FindColorMatrix(CompleteColors(color, picture), kUsualRgb), procAmp, true,
-                false)
+          ? ColorConversionMatrix(device_,
+                                  FindColorMatrix(CompleteColors(color, picture), kUsualRgb),
+                                  procAmp, true, false)
           : ColorConversionMatrix(device_, &picture, procAmp, color, request_.outputColor, true);
   const ColorTransfer read = isConverted ? ColorTransfer::Linear : ColorTransfer::Pq;
   matrix.transferType = color.transfer == read ? u32(read) : 0;

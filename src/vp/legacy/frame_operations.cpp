@@ -96,7 +96,7 @@ VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
   const auto makeEven = [](u32 size) { return size + size % 2; };
   const VideoResource* const main = frame.main != nullptr ? frame.main->surface : nullptr;
   // Sub-streams go onto NV12. HDR pictures would lose their tones there.
-  const bool isHdr = frame.request.sourceColor.applies;
+  const bool isHdr = frame.GetColors().IsHdr();
   const bool becomesNv12 =
       main == nullptr || main->IsNv12Family() || (main->IsSemiPlanar() && !isHdr);
   const ResourceFormat format = becomesNv12 ? ResourceFormat::NV12 : main->format;

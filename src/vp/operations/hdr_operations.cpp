@@ -64,16 +64,16 @@ Result Convert(const PipelineCall& call) {
     return kResultFailed;
   }
   HdrPicture picture = {.to = call.surfaces[1],
-                              .from = call.surfaces[0],
-                              .toRect = params.toRect,
-                              .fromRect = params.fromRect,
-                              .sourceTransfer = params.sourceTransfer,
-                              .mapsTones = params.mapsTones != 0,
-                              .mapsGamut = params.mapsGamut != 0,
-                              .stream = params.stream,
-                              .display = params.display,
-                              .source = ReadColor(params.source),
-                              .target = ReadColor(params.target)};
+                        .from = call.surfaces[0],
+                        .toRect = params.toRect,
+                        .fromRect = params.fromRect,
+                        .sourceTransfer = params.sourceTransfer,
+                        .mapsTones = params.mapsTones != 0,
+                        .mapsGamut = params.mapsGamut != 0,
+                        .stream = params.stream,
+                        .display = params.display,
+                        .source = ReadColor(params.source),
+                        .target = ReadColor(params.target)};
   HdrScaler scaler;
   if (call.operation != kToRgb) return scaler.RunToYuv(call.device, picture);
   const bool isUsualVideo = picture.source == picture.target &&
