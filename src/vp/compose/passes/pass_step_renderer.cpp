@@ -87,7 +87,7 @@ Result PassStepRenderer::Draw(VideoDevice* device, u32 index, const StepContent&
                       .chroma = input.GetPlane(1),
                       .alpha = input.alpha,
                       .conversion = input.conversion,
-                      .hasRedFirst = HasRedFirst(input.surface->format),
+                      .hasRedFirst = input.surface != nullptr && HasRedFirst(input.surface->format),
                       .scale = step.GetScale(i),
                       .rotation = step.inputs[i].rotation};
   }
