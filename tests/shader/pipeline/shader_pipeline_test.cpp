@@ -121,6 +121,16 @@ TEST(ShaderPipelines, DescribeTheirSurfaces) {
   }
 }
 
+TEST(ShaderPipelines, RefusePicturesWithoutThePlanesOfTheOutput) {
+  PipelineScene scene(GpuVariant::k110a);
+  VideoResource *const video = scene.Make(Format::NV12), *const packed =
+                                                             scene.Make(Format::XRGB8888);
+  for (const u32 mix : {31u, 32u}) {
+    EXPECT_EQ(scene.Run(mix, {video, packed, video}, {Float(0.5f)}), kResultFailed) << mix;
+    EXPECT_EQ(scene.Run(mix, {video, video, packed}, {Float(0.5f)}), kResultFailed) << mix;
+  }
+}
+
 TEST(ShaderPipelines, CopyAsMuchAsTheOutputTakes) {
   PipelineScene scene(GpuVariant::k110a);
   VideoResource *const to = scene.Make(Format::NV12, 128, 32), *const from = scene.Make(
