@@ -283,6 +283,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
+    owner.isReserved = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
@@ -303,8 +304,11 @@ void Dx9Host::FillCallbacks() {
     host.gpu.Run(host.GetEngineKind(owner.engine), {first, words});
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
-    Get(hd).GetContext(context).usedWords = 0;
-    Get(hd).GetContext(context).patches.clear();
+    Context& owner = Get(hd).GetContext(context);
+    if (!owner.isReserved) ++Get(hd).emptyReleases;
+    owner.isReserved = false;
+    owner.usedWords = 0;
+    owner.patches.clear();
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
     if (block->extra != 0) return 1;  // a marker

@@ -81,7 +81,8 @@ class Dx9Host {
   bool keepsSubmissions = true;
 
   std::vector<OverlayCall> overlayCalls;
-  u32 toldMatrices = 0;  // of colours, with copies that are the host's
+  u32 emptyReleases = 0;  // of command space that nobody held
+  u32 toldMatrices = 0;   // of colours, with copies that are the host's
 
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
@@ -103,6 +104,7 @@ class Dx9Host {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
+    bool isReserved = false;
     std::vector<Patch> patches;  // of words that are not committed yet
   };
 
