@@ -191,6 +191,26 @@ u32 Dx9Host::GetEngineKind(u32 engineCode) const {
 
 // --- What the library calls
 
+void Dx9Host::NoteUse(u32 allocation) {
+  Resource* const resource = resources_.Find(allocation);
+  if (resource != nullptr) resource->lastFrame = cost.frame;
+}
+
+void Dx9Host::CountCallbacks() {
+  using Host = HostCallbacks9;
+  CountCalls<&Dx9Host::Get, &Host::getDevice, &Host::createResource, &Host::destroyResource,
+             &Host::lockResource, &Host::unlockResource, &Host::colorFill, &Host::blt,
+             &Host::queryResource, &Host::updateResourceInfo, &Host::reserveCommandSpace,
+             &Host::releaseCommandSpace, &Host::createOverlay, &Host::destroyOverlay,
+             &Host::updateOverlay, &Host::flipOverlay, &Host::commitCommandWords,
+             &Host::destroyEngineContext, &Host::createFence, &Host::destroyFence, &Host::waitFence,
+             &Host::signalFence, &Host::setState, &Host::escape, &Host::resourceControl,
+             &Host::addPatchLocationEx, &Host::getCommandSpaceSize, &Host::queryState,
+             &Host::notifyResourceAccess, &Host::queryContextInfo, &Host::addPatchLocationPair,
+             &Host::createEngineContextEx, &Host::composeRects, &Host::registerEngineId,
+             &Host::releaseEngineId, &Host::setContextEntries>(callbacks);
+}
+
 void Dx9Host::FillCallbacks() {
   callbacks.size = sizeof(callbacks);
   callbacks.getDevice = [](HostDevice hd) { return Get(hd).device; };
@@ -210,8 +230,12 @@ void Dx9Host::FillCallbacks() {
   callbacks.destroyResource = [](HostDevice hd, u32 resource) {
     Get(hd).DestroyResource(resource);
   };
-  callbacks.lockResource = [](HostDevice hd, u32 resource, u32, u32, u32) -> u8* {
-    return Get(hd).Fails() ? nullptr : Get(hd).GetPixels(resource);
+  callbacks.lockResource = [](HostDevice hd, u32 resource, u32, u32 flags, u32) -> u8* {
+    constexpr u32 kDiscard = 1, kNoWait = 2;
+    Dx9Host& host = Get(hd);
+    if (host.Fails()) return nullptr;
+    host.cost.Lock(host.resources_[resource].lastFrame, (flags & (kDiscard | kNoWait)) == 0);
+    return host.GetPixels(resource);
   };
   callbacks.unlockResource = [](HostDevice, u32, u32) {};
   callbacks.colorFill = [](HostDevice hd, const HostFillRequest* request) -> u32 {
@@ -263,6 +287,7 @@ void Dx9Host::FillCallbacks() {
       case kHostQueryRows:
         answer(resource.picture.rows);
         break;
+      case kHostQueryRestriction:  // the library names it in patches
       case kHostQueryAllocation:
         answer(handle);
         break;
@@ -283,7 +308,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isReserved = true;
+    owner.isHeld = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
@@ -294,6 +319,7 @@ void Dx9Host::FillCallbacks() {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
+    host.cost.Commit(words);
     for (const Patch& patch : owner.patches) {
       Gpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
     }
@@ -304,19 +330,22 @@ void Dx9Host::FillCallbacks() {
     host.gpu.Run(host.GetEngineKind(owner.engine), {first, words});
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
-    Context& owner = Get(hd).GetContext(context);
-    if (!owner.isReserved) ++Get(hd).emptyReleases;
-    owner.isReserved = false;
+    Dx9Host& host = Get(hd);
+    Context& owner = host.GetContext(context);
+    if (!owner.isHeld) ++host.cost.emptyCalls;
+    owner.isHeld = false;
     owner.usedWords = 0;
     owner.patches.clear();
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
+    Get(hd).NoteUse(block->allocation);
     if (block->extra != 0) return 1;  // a marker
     Get(hd).AddPatch(block->hostContext, block->allocation, block->position, block->wordOffset,
                      block->value);
     return 1;
   };
   callbacks.addPatchLocationPair = [](HostDevice hd, const HostPatchPairBlock* block) -> u32 {
+    Get(hd).NoteUse(block->allocation);
     const auto add = [&](u32 offset, u32 value) {
       Get(hd).AddPatch(block->hostContext, block->allocation, block->position, offset, value);
     };
@@ -418,6 +447,7 @@ void Dx9Host::FillCallbacks() {
     --Get(hd).overlayCount_;
     return 0;
   };
+  CountCallbacks();
 }
 
 }  // namespace roz

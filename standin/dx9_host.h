@@ -10,6 +10,7 @@
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
+#include "standin/host_cost.h"
 #include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
@@ -77,12 +78,12 @@ class Dx9Host {
   Gpu gpu{memory};
   KernelDriver driver;
 
+  HostCost cost;
   std::vector<Submission> submissions;
   bool keepsSubmissions = true;
 
   std::vector<OverlayCall> overlayCalls;
-  u32 emptyReleases = 0;  // of command space that nobody held
-  u32 toldMatrices = 0;   // of colours, with copies that are the host's
+  u32 toldMatrices = 0;  // of colours, with copies that are the host's
 
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
@@ -95,6 +96,7 @@ class Dx9Host {
     HostPicture picture;
     VideoResource* wrapper = nullptr;
     bool isOurs = false;  // made for the application
+    u32 lastFrame = 0;    // of HostCost
   };
   struct Patch {
     const u32* word;
@@ -104,12 +106,14 @@ class Dx9Host {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isReserved = false;
+    bool isHeld = false;  // by the library
     std::vector<Patch> patches;  // of words that are not committed yet
   };
 
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
+  void CountCallbacks();
+  void NoteUse(u32 allocation);
   bool Fails();
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);

@@ -135,7 +135,7 @@ u32 BltVideoResources(VideoDevice* device, const HostBltArguments* request,
   }
 
   if (blt.from->IsYuvFormat() && blt.to->IsRgbFormat()) {
-    const ColorConversionMatrix matrix(device, blt.from, nullptr, 0, 0, true);
+    const ColorConversionMatrix matrix(device, blt.from, nullptr, {}, {}, true);
     blt.from->UpdateHost(device, &matrix);
   }
   const bool isFromRgb =

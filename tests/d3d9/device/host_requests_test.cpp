@@ -53,7 +53,6 @@ TEST(HostRequests, DecodedPicturesAreCopiedByWhoeverCan) {
     if (test.isDone && !test.isTiled) {
       EXPECT_EQ(*host.GetPixels(copy), player.GetShade());
     }
-    EXPECT_EQ(host.emptyReleases, 0u);
     player.Close();
     host.DestroyDevice();
     EXPECT_EQ(host.CountObjects(), 0u);

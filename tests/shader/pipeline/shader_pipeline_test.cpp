@@ -167,7 +167,7 @@ TEST(ShaderPipelines, ReturnTheirMatrix) {
   PipelineScene scene(GpuVariant::k110a);
   VideoResource* const picture = scene.Make(Format::NV12);
   f32 rows[12];
-  ColorConversionMatrix(&scene.device, kMatrixFromBt709Full, nullptr, true, false)
+  ColorConversionMatrix(&scene.device, kMatrixFromBt709ToStudio, nullptr, true, false)
       .GetWithScaledOffsets(rows);
   EXPECT_EQ(scene.Run(19, {picture, picture}, Words(12)), kResultFailed) << "one is missing";
   for (u32 i = 0; i < 12; ++i) EXPECT_EQ(scene.last[i], Float(rows[i])) << i;
