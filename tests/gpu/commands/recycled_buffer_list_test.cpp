@@ -49,6 +49,17 @@ TEST_F(RecycledBuffers, ABufferIsUsedAgainOnceTheGpuIsDone) {
   EXPECT_EQ(device.liveResources, before + 1);
 }
 
+TEST_F(RecycledBuffers, FetchingOneLeavesTheFrameOpen) {
+  ASSERT_EQ(GetList().Acquire(&device), kResultOk);
+  FinishFrame();
+  CommandWriter& writer = *device.writers[kEngineMain];
+  writer.Initialize(10, false);
+  writer.ProcessTree(&device);
+  writer.Flush();
+  ASSERT_EQ(GetList().Acquire(&device), kResultOk);
+  EXPECT_NE(writer.context->cpuPointer, nullptr);
+}
+
 TEST_F(RecycledBuffers, AFullBufferIsExchanged) {
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   GetList().keepMapped = true;

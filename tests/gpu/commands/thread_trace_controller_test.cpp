@@ -97,7 +97,12 @@ TEST_F(ThreadTrace, AsksForRoomForAllCounters) {
   ASSERT_EQ(trace.Stop(&device), kResultOk);
   device.submissions.clear();
 
-  device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+  // Once the writer knows how long its preamble is, nothing more is left for the trace.
+  CommandWriter* const writer = device.GetAuxObject(kEngineMain);
+  writer->Initialize(1000, true);
+  writer->ProcessTree(&device);
+  writer->Flush();
+  device.submissions.clear();
   device.givesOnlyWhatIsAsked = true;
   ASSERT_EQ(trace.Start(&device, buffers, kBytes), kResultOk);
   EXPECT_EQ(TakeWrites(), writes);
