@@ -228,6 +228,19 @@ void Dx11Host::FillCallbacks() {
   callbacks.queryState = [](HostDevice11, HostWords<64>*) -> u32 { return 0; };
   FillResourceCallbacks(callbacks);
   FillContextCallbacks(callbacks);
+  CountCallbacks(callbacks);
+}
+
+void Dx11Host::CountCallbacks(HostCallbacks11& callbacks) {
+  using Host = HostCallbacks11;
+  CountCalls<&Dx11Host::Get, &Host::escape, &Host::queryState, &Host::createAllocation,
+             &Host::destroyAllocation, &Host::createResource, &Host::destroyResource, &Host::lock,
+             &Host::unlock, &Host::createContext, &Host::destroyContext, &Host::releaseSpace,
+             &Host::acquireSpace, &Host::mapSpace, &Host::commit, &Host::addPatch, &Host::copy,
+             &Host::fill, &Host::querySpace, &Host::beginAccess, &Host::endAccess,
+             &Host::filteredCopy, &Host::setContextState, &Host::createSync, &Host::signalSync,
+             &Host::waitSync, &Host::destroySync, &Host::registerEngineId, &Host::releaseEngineId,
+             &Host::mapGpuAddresses, &Host::setPendingEntries>(callbacks);
 }
 
 void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
@@ -252,6 +265,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     return 0;
   };
   callbacks.mapGpuAddresses = [](HostDevice11 hd, const HostAddressMapping11*) -> u32 {
+    ++Get(hd).mappingCount;
     return Get(hd).Fails();
   };
 
@@ -275,11 +289,13 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     return 0;
   };
   callbacks.lock = [](HostDevice11 hd, const HostLock11* block, LockAnswer11* out) -> u32 {
-    constexpr u32 kNoWait = 4;
+    constexpr u32 kDiscard = 2, kNoWait = 4;
     Dx11Host& host = Get(hd);
     const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
     const bool isBusy = host.locksAreBusy && (block->flags & kNoWait) != 0;
     if (host.Fails() || isBusy || picture == nullptr) return 1;
+    host.cost.Lock(host.resources_[block->hostResource].lastFrame,
+                   (block->flags & (kDiscard | kNoWait)) == 0);
     *out = {host.memory.At(picture->gpuAddress, picture->GetBytes()), picture->pitch};
     return 0;
   };
@@ -341,6 +357,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Context& owner = host.contexts_[context];
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
+    owner.isHeld = true;
     return kIsNew;
   };
   callbacks.mapSpace = [](HostDevice11 hd, u32 context, u32 words) -> u32* {
@@ -364,15 +381,35 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
+    host.cost.Commit(words);
+    for (const HostPatch11& patch : owner.patches) {
+      Gpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
+      if (patch.isPair != 0) Gpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
+    }
+    owner.patches.clear();
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     host.gpu.Run(GetEngineKind(owner.node), {first, words});
     return 0;
   };
   callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {
-    Get(hd).contexts_[context].usedWords = 0;
+    Dx11Host& host = Get(hd);
+    Context& owner = host.contexts_[context];
+    if (!owner.isHeld) ++host.cost.emptyCalls;
+    owner.isHeld = false;
+    owner.usedWords = 0;
+    owner.patches.clear();
     return 0;
   };
-  callbacks.addPatch = [](HostDevice11, const HostPatch11*) -> u32 { return 0; };
+  callbacks.addPatch = [](HostDevice11 hd, const HostPatch11* patch) -> u32 {
+    Dx11Host& host = Get(hd);
+    Resource* const resource = host.resources_.Find(patch->allocation);
+    if (resource != nullptr) resource->lastFrame = host.cost.frame;
+    const bool isMarker = patch->isPair == 0 && patch->flag != 0;
+    if (patch->allocation != 0 && !isMarker) {
+      host.contexts_[patch->hostContext].patches.push_back(*patch);
+    }
+    return 0;
+  };
   callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };
   callbacks.setPendingEntries = [](HostDevice11, const HostPendingEntries11*) -> u32 { return 0; };
 

@@ -9,6 +9,7 @@
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
+#include "standin/host_cost.h"
 #include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
@@ -80,10 +81,12 @@ class Dx11Host {
   Gpu gpu{memory};
   KernelDriver driver;
 
+  HostCost cost;
   std::vector<Submission> submissions;
   std::vector<Access> accesses;
   i32 openAccessCount = 0;           // begun and not ended
   std::atomic<u32> createCount = 0;  // resources that the library has asked for
+  u32 mappingCount = 0;              // ranges that the library has put together
   u32 filteredCopyCount = 0;         // these only count
   bool keepsRecords = true;          // submissions and accesses
   bool locksAreBusy = false;         // to those that won't wait
@@ -98,17 +101,21 @@ class Dx11Host {
     std::vector<HostPicture> slices;
     Dx11Resource* wrapper = nullptr;
     bool isOurs = false;  // made for the application
+    u32 lastFrame = 0;    // of HostCost
   };
   struct Context {
     u32 node = 0;
     u64 space = 0;
     u32 usedWords = 0;
+    bool isHeld = false;  // by the library
+    std::vector<HostPatch11> patches;  // of words that are not committed yet
   };
 
   static Dx11Host& Get(HostDevice11);
   void FillCallbacks();
   void FillResourceCallbacks(HostCallbacks11&);
   void FillContextCallbacks(HostCallbacks11&);
+  static void CountCallbacks(HostCallbacks11&);
   bool Fails();
   u32 AddResource(const ResourceDescription11&);
   void RemoveResource(u32 handle);

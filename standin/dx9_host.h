@@ -10,13 +10,15 @@
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
+#include "standin/host_cost.h"
 #include "standin/host_picture.h"
 #include "standin/kernel_driver.h"
 
 namespace roz {
 
 // A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, runs command
-// words when they are committed, and counts whatever the library leaves behind.
+// words when they are committed, and counts whatever the library leaves behind. Before it copies or
+// fills anything it asks the library.
 //
 //   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k110b);
 //   if (host.CreateDevice()) host.Call(72, &beginFrame);
@@ -79,10 +81,13 @@ class Dx9Host {
   Gpu gpu{memory};
   KernelDriver driver;
 
+  HostCost cost;
   std::vector<Submission> submissions;
   bool keepsSubmissions = true;
 
   std::vector<OverlayCall> overlayCalls;
+  u32 toldMatrices = 0;  // of colours, with copies that are the host's
+
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
   // 1: the next call that may fail does, 2: the one after it, ... 0: none
@@ -94,18 +99,29 @@ class Dx9Host {
     HostPicture picture;
     VideoResource* wrapper = nullptr;
     bool isOurs = false;  // made for the application
+    u32 lastFrame = 0;    // of HostCost
+  };
+  struct Patch {
+    const u32* word;
+    u32 value;
   };
   struct Context {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
+    bool isHeld = false;  // by the library
+    std::vector<Patch> patches;  // of words that are not committed yet
   };
 
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
+  void CountCallbacks();
+  void NoteUse(u32 allocation);
   bool Fails();
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
+  void Grow(Resource&, const HostAllocationBlock&);
+  void AddPatch(u32 hostContext, u32 allocation, u32 position, u32 offset, u32 value);
   Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
   u32 GetEngineKind(u32 engineCode) const;
 

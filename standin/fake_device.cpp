@@ -192,7 +192,7 @@ Result FakeDeviceContext::ReserveSpace(u32 words, u32) {
   bufferStart = device_.memory.At(space_, u64(size) * sizeof(u32));
   cpuPointer = reinterpret_cast<u32*>(bufferStart);
   gpuAddress = space_;
-  capacityWords = size;
+  capacityWords = device_.givesOnlyWhatIsAsked ? words : size;
   writeIndex = committedWords = 0;
   return kResultOk;
 }
@@ -204,16 +204,10 @@ Result FakeDeviceContext::Commit() {
   submission.words.assign(cpuPointer, cpuPointer + writeIndex);
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
-    const auto isAt = [&](u32 word,
-                          u32 value) {  // of whole words, maybe with other fields beside it
-      const u64 position = u64(patch.position) + word;
-      value &= ~3u;
-      return position < submission.words.size() && (submission.words[position] & value) == value;
-    };
-    const bool isInPlace = isAt(patch.word, patch.value) &&
-                           (patch.highType == 0 || isAt(patch.highWord, patch.highValue));
-    const bool isMarker = patch.extra != 0;
-    if (patch.allocation != nullptr && !isMarker && !isInPlace) ++Gpu::misplacedPatches;
+    if (patch.allocation == nullptr || patch.extra != 0 /*a marker*/) continue;
+    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
+    if (patch.highType == 0) continue;
+    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
   }
   if (!device_.isLost) device_.gpu.Run(kind, submission.words);
   device_.submissions.push_back(std::move(submission));

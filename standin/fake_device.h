@@ -144,6 +144,7 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
 
   bool blitsOnCpu = true;             // else the library's own passes blit
   u32 commandSpaceWords = 64 * 1024;  // of the next reservation, at most
+  bool givesOnlyWhatIsAsked = false;  // else all of that
 
   void SetSetting(SettingId, u32 value);
   CommandWriter* AddWriter(EngineKind);  // with its context; the main engine has one already

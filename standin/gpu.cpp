@@ -57,6 +57,11 @@ bool Compare(u32 function, u32 value, u32 reference) {
 
 }  // namespace
 
+void Gpu::CheckPatch(std::span<const u32> words, u64 word, u32 value) {
+  value &= ~3u;
+  if (word >= words.size() || (words[word] & value) != value) ++misplacedPatches;
+}
+
 void Gpu::SetHandler(u32 engineKind, Handler handler) {
   handlers_[engineKind] = std::move(handler);
 }

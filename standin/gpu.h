@@ -35,6 +35,9 @@ class Gpu {
   // Patch entries that name a word which doesn't hold the address: a host that moves memory would
   // destroy other commands.
   static inline std::atomic<u32> misplacedPatches = 0;
+  // Counts a patch entry whose word is not among these, or holds another value. Some packets have
+  // other fields beside an address.
+  static void CheckPatch(std::span<const u32> words, u64 word, u32 value);
 
  private:
   // Words of the packets that follow and must be skipped.

@@ -140,7 +140,7 @@ constexpr SurfaceUse kSurfaceUses[] = {
     {SurfaceFormat::ARGB1555, 0, {kKnvOrderRGBx, kKnvOrderRGB}},
     {SurfaceFormat::R32I, kTypes32, kOneChannelOrders},
     {SurfaceFormat::R32F, Bits({kKnvFloat}), kOneChannelOrders},
-    {SurfaceFormat::RGB10A2, Bits({kKnvUnorm101010}), {kKnvOrderRGBx, kKnvOrderRGB, kKnvOrderRGBA}},
+    {SurfaceFormat::RGB10A2, Bits({kKnvUnorm101010}), {kKnvOrderRGBx, kKnvOrderRGB, kKnvOrderRGBA, kKnvOrderBGRA}},
     {SurfaceFormat::RGBA8, kTypes8, {kKnvOrderRGBA, kKnvOrderARGB, kKnvOrderBGRA, kKnvOrderYuy2}},
     {SurfaceFormat::RGBA16F, kTypes16 | Bits({kKnvHalf}), {kKnvOrderRGBA, kKnvOrderBGRA}},
     {SurfaceFormat::RGBA32I, kTypes32, {kKnvOrderRGBA}},

@@ -106,7 +106,6 @@ class GpuProfiler;
 class GpuTimestampBuffer;
 struct Guid;
 class HaContainer;
-struct HdrColorDescription;
 struct HdrMetadataRecord;
 class HistogramContrastFilter;
 class HostFlagSwitch;

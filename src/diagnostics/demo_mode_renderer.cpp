@@ -207,10 +207,10 @@ Result DemoModeRenderer::DrawDivider(VideoResource* to, const FloatRect& target)
   constexpr f32 kWidth = 2;
   FloatRect half;
   SplitRect(target, &half);
-  const u32 color = to->IsRgbFormat()
-                        ? ColorConversionMatrix(device_, kMatrixFromBt601Full, nullptr, true, false)
-                              .TransformColor(kColor)
-                        : kColor;
+  const u32 color = to->IsRgbFormat() ? ColorConversionMatrix(device_, kMatrixFromBt601ToStudio,
+                                                              nullptr, true, false)
+                                            .TransformColor(kColor)
+                                      : kColor;
   const auto fill = [&](const FloatRect& bar) {
     return device_->surfaceBlitter->ColorFill(device_, to, color, &bar);
   };

@@ -37,6 +37,7 @@ class RecordCore : public PlayingMachine {
   RecordCore() {
     Start(GpuVariant::k135a);
     Set(kSetting_Cm_PStateDelay, 0);
+    Set(kSetting_EnableVCOPforclocks, 0);  // the driver hears of clocks, not the host
     TellDisplays();
     power().SetActiveOverride(1);  // full power is not needed
     EXPECT_EQ(core.Initialize(*host->shell), kResultOk);

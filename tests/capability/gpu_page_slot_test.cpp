@@ -22,6 +22,11 @@ TEST(GpuPageSlots, ComeFromOneClearedPage) {
   EXPECT_EQ(first.Acquire(&device), kResultOk);
   EXPECT_EQ(first.value, 44u);
   EXPECT_EQ(first.Acquire(&device), kResultFailed);
+  first.acquired = false;
+  first.detached = true;
+  EXPECT_EQ(first.Acquire(&device), kResultOk);
+  EXPECT_FALSE(first.detached);
+  pool.usedCount = 1;
   EXPECT_EQ(second.Acquire(&device), kResultOk);
   EXPECT_EQ(second.value, 40u);
   EXPECT_EQ(second.page, first.page);

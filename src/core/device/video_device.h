@@ -44,7 +44,7 @@ class VideoDevice : public SlotTableBase {
   virtual u32 SendGenericEscape(u32 inBytes, const void* in, u32 outBytes, void* out) = 0;
   virtual u32 QueryEscapeValue(u32 gpuRegister) = 0;
   bool QueryKmdFlag();
-  Result QueryKmdPair(u32* a, u32* b);
+  Result QueryKmdPair(u32* engine, u32* memory);
   Result QueryKmdValue(u32 a, u32 b, u32* value);
 
   // --- State of the host

@@ -39,44 +39,40 @@ constexpr f32 kColorMatrices[kColorMatrixCount][12] = {
     {0,      0.5f, 0.5f,          0.0593f,    0.5f,      -0.040214f,  0.678f,    -0.36037f,  -0.459786f, 0.2627f,   -0.13963f,  0.5f},
     {0,      0.5f, 0.5f,          0.114f,     0.5f,      -0.0813f,    0.587f,    -0.3313f,   -0.4187f,   0.299f,    -0.1687f,   0.5f},
     {0.0728f, 0.5728f, 0.5728f,   0.1327f,    0.5822f,   -0.0947f,    0.6835f,   -0.3858f,   -0.4875f,   0.3482f,   -0.1964f,   0.5822f},
+    {0,      -128,   -128,   1,          0, 1.5748f,  1,          -0.187324f, -0.468124f, 1,          1.8556f,  0},
+    {18.63f, -128,   -128,   0.858824f,  0, 1.20407f, 0.858824f,  -0.295552f, -0.613317f, 0.858824f,  1.52184f, 0},
+    {18.63f, -128,   -128,   0.858824f,  0, 1.35248f, 0.858824f,  -0.160878f, -0.402036f, 0.858824f,  1.59363f, 0},
+    {-16,    -128,   -128,   1.16438f,   0, 1.67867f, 1.16438f,   -0.187326f, -0.650424f, 1.16438f,   2.14177f, 0},
+    {0,      0.5f, 0.5f,          0.0722f,    0.5f,      -0.045847f,  0.7152f,   -0.385428f, -0.454153f, 0.2126f,   -0.114572f, 0.5f},
+    {0.0627f, 0.5f, 0.5f,         0.050928f,  0.439216f, -0.035326f,  0.582282f, -0.31656f,  -0.40389f,  0.225613f, -0.122655f, 0.439216f},
 };
 // clang-format on
 
 u8 ClampToByte(f32 value) { return u8(std::clamp(value, 0.0f, 255.0f)); }
 
-// Whether the picture counts as BT.601 by a registry setting alone.
-bool HasForcedBt601(const VideoDevice& device, u64 pixels, u32 colorSpace) {
-  const bool isSet =
-      device.shell == nullptr || device.GetSettingValue(kSetting_UseBT601CSC) != kSettingUnset;
-  return isSet && pixels != 0 && pixels <= kStandardDefinitionPixels &&
-         (colorSpace == 0 || colorSpace == 2);
+bool IsStandardDefinition(const VideoResource& picture) {
+  const u64 pixels = u64(picture.width) * picture.height;
+  return pixels != 0 && pixels <= kStandardDefinitionPixels;
 }
 
-u32 ChooseRange(const VideoDevice& device, u32 range) {
+// Whether the picture counts as BT.601 by a registry setting alone.
+bool HasForcedBt601(const VideoDevice& device, const VideoResource& picture, YuvMatrix matrix) {
+  const bool isSet =
+      device.shell == nullptr || device.GetSettingValue(kSetting_UseBT601CSC) != kSettingUnset;
+  return isSet && IsStandardDefinition(picture) &&
+         (matrix == YuvMatrix::Unknown || matrix == YuvMatrix::Bt601);
+}
+
+// The range in which the user wants to see videos, or the given one.
+ColorRange ChooseShownRange(const VideoDevice& device, ColorRange range) {
+  constexpr u32 kStudio = 1;
   const CapManager* const manager = device.GetCapManager();
   const FeatureState* const choices =
       device.shell != nullptr ? device.shell->featureState.get() : nullptr;
-  if (manager != nullptr && choices != nullptr && choices->GetColorRange() != 0) {
-    const u32 current = manager->QueryCurrentFeature(FeatureId::ColorRange);
-    if ((manager->QueryFeature(FeatureId::ColorRange, current) & 1) != 0) {
-      return choices->GetColorRange() == 1 ? 2 : 1;
-    }
-  }
-  return range != 0 ? range : 1;
-}
-
-u32 ChooseMatrix(u32 range, u32 colorSpace, u32 byPictureSize) {
-  if (colorSpace == 4 && (range == 1 || range == 2)) return kMatrixFromBt2020Full;
-  if (range == 1) {
-    if (colorSpace == 1) return kMatrixFromBt709;
-    return colorSpace == 2 ? u32(kMatrixFromBt601) : byPictureSize;
-  }
-  if (range == 2) {
-    if (colorSpace == 1) return kMatrixFromBt709Full;
-    return colorSpace == 2 ? u32(kMatrixFromBt601Full) : byPictureSize + 1;
-  }
-  if (colorSpace == 1) return kMatrixFromBt709;
-  return colorSpace == 2 ? u32(kMatrixFromBt601Full) : byPictureSize;
+  if (manager == nullptr || choices == nullptr || choices->GetColorRange() == 0) return range;
+  const u32 current = manager->QueryCurrentFeature(FeatureId::ColorRange);
+  if ((manager->QueryFeature(FeatureId::ColorRange, current) & 1) == 0) return range;
+  return choices->GetColorRange() == kStudio ? ColorRange::Studio : ColorRange::Full;
 }
 
 struct Adjustments {
@@ -93,29 +89,69 @@ Adjustments ChooseAdjustments(const VideoDevice& device, const f32* procAmp, boo
       device.shell != nullptr ? device.shell->featureState.get() : nullptr;
   const bool hasCaller =
       procAmp != nullptr && std::any_of(procAmp, procAmp + 4, [](f32 value) { return value != 0; });
-  if (hasCaller && (choices == nullptr || choices->IsDefaultColorSettings() || useCaller)) {
-    return {procAmp[0], procAmp[1], procAmp[2], procAmp[3]};
+  if (choices == nullptr || choices->IsDefaultColorSettings() || useCaller) {
+    return hasCaller ? Adjustments{procAmp[0], procAmp[1], procAmp[2], procAmp[3]} : Adjustments{};
   }
-  if (choices == nullptr || !useSettings) return {};
+  if (!useSettings) return {};
   return {choices->GetBrightness(), choices->GetContrast(), choices->GetHue(),
           choices->GetSaturation()};
 }
 
 }  // namespace
 
-ColorConversionMatrix::ColorConversionMatrix(VideoDevice* device, const VideoResource* picture,
-                                             const f32* procAmp, u32 range, u32 colorSpace,
-                                             bool useSettings) {
-  if (device == nullptr || picture == nullptr) return;
-  const u64 pixels = u64(picture->width) * picture->height;
-  u32 id;
-  if (HasForcedBt601(*device, pixels, colorSpace)) {
-    const bool isLimited = device->GetSettingValue(kSetting_UseBT601CSC) == 1;
-    id = isLimited ? kMatrixFromBt601 : kMatrixFromBt601Full;
+u32 FindColorMatrix(const ColorSpace& from, const ColorSpace& to) {
+  constexpr u8 kToYuv[][2] = {{kMatrixToBt601, kMatrixToBt601Full},
+                              {kMatrixToBt709, kMatrixToBt709Full},
+                              {kMatrixToBt2020, kMatrixToBt2020Full}};
+  // To RGB of full and of studio range, first from studio range. Between equal ones of BT.2020
+  // nothing but the matrix counts.
+  constexpr u8 kToRgb[][2][2] = {
+      {{kMatrixFromBt601, kMatrixFromBt601ToStudio},
+       {kMatrixFromBt601Full, kMatrixFromBt601FullToStudio}},
+      {{kMatrixFromBt709, kMatrixFromBt709ToStudio},
+       {kMatrixFromBt709Full, kMatrixFromBt709FullToStudio}},
+      {{kMatrixFromBt2020, kMatrixFromBt2020Full}, {kMatrixFromBt2020Full, kMatrixFromBt2020Full}}};
+  const auto getRow = [](const ColorSpace& video) {
+    return video.IsYuv() ? u32(video.matrix) - u32(YuvMatrix::Bt601) : 1;
+  };
+  if (to.IsYuv()) return kToYuv[getRow(to)][to.range == ColorRange::Full];
+  return kToRgb[getRow(from)][from.range == ColorRange::Full][to.range == ColorRange::Studio];
+}
+
+bool IsMatrixToYuv(u32 matrixId) {
+  return (matrixId >= kMatrixToBt709 && matrixId < kMatrixFromBt709Full) ||
+         matrixId == kMatrixToBt709Full || matrixId == kMatrixToBt2020;
+}
+
+bool IsVideoFormat(const VideoResource& picture) {
+  return picture.IsYuvFormat() || picture.IsSemiPlanar();
+}
+
+ColorSpace CompleteColors(ColorSpace color, const VideoResource& picture) {
+  if (IsVideoFormat(picture)) {
+    if (!color.IsYuv()) {
+      color.matrix = IsStandardDefinition(picture) ? YuvMatrix::Bt601 : YuvMatrix::Bt709;
+    }
+    if (color.range == ColorRange::Unknown) color.range = ColorRange::Studio;
   } else {
-    const bool isSmall = pixels != 0 && pixels <= kStandardDefinitionPixels;
-    id = ChooseMatrix(ChooseRange(*device, range), colorSpace,
-                      isSmall ? kMatrixFromBt601 : kMatrixFromBt709);
+    color.matrix = YuvMatrix::None;
+    if (color.range == ColorRange::Unknown) color.range = ColorRange::Full;
+  }
+  return color;
+}
+
+ColorConversionMatrix::ColorConversionMatrix(VideoDevice* device, const VideoResource* video,
+                                             const f32* procAmp, const ColorSpace& from,
+                                             const ColorSpace& to, bool useSettings) {
+  if (device == nullptr || video == nullptr) return;
+  u32 id;
+  if (HasForcedBt601(*device, *video, from.matrix)) {
+    const bool isWidened = device->GetSettingValue(kSetting_UseBT601CSC) == 1;
+    id = isWidened ? kMatrixFromBt601 : kMatrixFromBt601ToStudio;
+  } else {
+    const ColorSpace shown = {.matrix = YuvMatrix::None,
+                              .range = ChooseShownRange(*device, to.range)};
+    id = FindColorMatrix(CompleteColors(from, *video), shown);
   }
   Build(device, id, procAmp, useSettings, false);
 }
@@ -137,7 +173,8 @@ void ColorConversionMatrix::Build(VideoDevice* device, u32 id, const f32* procAm
 
   const f32* const row = kColorMatrices[id];
   std::copy_n(row, 3, m);
-  m[0] += adjust.brightness;
+  // Contrast multiplies what is added here, and brightness shall be the same with any contrast.
+  m[0] += adjust.contrast != 0 ? adjust.brightness / adjust.contrast : adjust.brightness;
   for (u32 i = 3; i < 12; i += 3) {
     m[i] = row[i] * adjust.contrast;
     m[i + 1] = (cosine * row[i + 1] - sine * row[i + 2]) * saturation;
@@ -166,8 +203,8 @@ u32 ColorConversionMatrix::TransformColor(u32 color) const {
 }
 
 u32 InverseColorMatrixId(u32 matrixId) {
-  constexpr u8 kPairs[][2] = {{0, 12}, {1, 14}, {2, 11}, {3, 13},
-                              {4, 15}, {5, 16}, {9, 17}, {10, 18}};
+  constexpr u8 kPairs[][2] = {{0, 12}, {1, 14}, {2, 11},  {3, 13},  {4, 15},
+                              {5, 16}, {9, 17}, {10, 18}, {19, 23}, {22, 24}};
   for (const auto& pair : kPairs) {
     if (pair[0] == matrixId) return pair[1];
     if (pair[1] == matrixId) return pair[0];
@@ -176,7 +213,7 @@ u32 InverseColorMatrixId(u32 matrixId) {
 }
 
 void ConvertColor8(u8 r, u8 g, u8 b, u8* y, u8* u, u8* v, u32 matrixId) {
-  if (matrixId < kMatrixToBt709 || matrixId >= kColorMatrixCount) return;
+  if (!IsMatrixToYuv(matrixId)) return;
   const f32* const row = kColorMatrices[matrixId];
   u8* const out[3] = {y, u, v};
   for (u32 i = 0; i < 3; ++i) {

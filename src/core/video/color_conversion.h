@@ -2,32 +2,51 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "core/video/color_space.h"
 
 namespace roz {
 
-// Rows of the built-in matrices. YUV to RGB: 0 to 10; RGB to YUV: from 11 on.
+// Rows of the built-in matrices, between video of studio range and RGB of full range unless the
+// name says otherwise.
 enum ColorMatrixId : u32 {
   kMatrixFromBt601 = 0,
-  kMatrixFromBt601Full = 1,
+  kMatrixFromBt601ToStudio = 1,  // keeps the range
   kMatrixFromBt709 = 2,
-  kMatrixFromBt709Full = 3,
+  kMatrixFromBt709ToStudio = 3,
   kMatrixFromBt2020TenBit = 4,
   kMatrixFromBt2020Full = 5,
+  kMatrixFromBt601Full = 9,
   kMatrixToBt709 = 11,
   kMatrixToBt601 = 12,
-  kMatrixToBt709Full = 13,
-  kMatrixToBt601Full = 14,
+  kMatrixToBt709Unscaled = 13,  // for kernels that narrow the range themselves
+  kMatrixToBt601Unscaled = 14,
   kMatrixToBt2020TenBit = 15,
   kMatrixToBt2020Full = 16,
-  kColorMatrixCount = 19
+  kMatrixToBt601Full = 17,
+  kMatrixFromBt709Full = 19,
+  kMatrixFromBt601FullToStudio = 20,
+  kMatrixFromBt709FullToStudio = 21,
+  kMatrixFromBt2020 = 22,
+  kMatrixToBt709Full = 23,
+  kMatrixToBt2020 = 24,
+  kColorMatrixCount = 25
 };
+
+// The matrix from one colour space to another; one of them is RGB.
+u32 FindColorMatrix(const ColorSpace& from, const ColorSpace& to);
+bool IsMatrixToYuv(u32 matrixId);
+
+bool IsVideoFormat(const VideoResource&);  // whether it holds YUV
+
+// What the host has not said about a picture follows from its format and size.
+ColorSpace CompleteColors(ColorSpace, const VideoResource& picture);
 
 // A matrix between YUV and RGB with brightness, contrast, hue and saturation folded in.
 class ColorConversionMatrix {
  public:
-  // Chosen for a picture; range: 1 of 16 to 235, 2 full; colorSpace: 1 BT.709, 2 BT.601, 4 BT.2020.
-  ColorConversionMatrix(VideoDevice*, const VideoResource*, const f32* procAmp, u32 range,
-                        u32 colorSpace, bool useSettings);
+  // For a video that is shown in RGB; the user may have chosen the range of that.
+  ColorConversionMatrix(VideoDevice*, const VideoResource* video, const f32* procAmp,
+                        const ColorSpace& from, const ColorSpace& to, bool useSettings);
   // useSettings: the user's adjustments where the caller has none; useCaller: only the caller's.
   ColorConversionMatrix(VideoDevice*, u32 matrixId, const f32* procAmp, bool useSettings,
                         bool useCaller);

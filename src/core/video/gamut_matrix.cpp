@@ -2,45 +2,32 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
-
-#include "core/video/color_conversion.h"
 
 namespace roz {
 namespace {
 
-enum Primaries : u8 { kSmpteC, kBt709, kBt2020, kPrimariesCount, kNoPrimaries = kPrimariesCount };
+constexpr f32 kBt709ToXyz[] = {0.412391f, 0.357584f, 0.180481f, 0.212639f, 0.715169f,
+                               0.072192f, 0.019331f, 0.119195f, 0.950532f};
+constexpr f32 kBt2020ToXyz[] = {0.636958f, 0.144617f, 0.168881f, 0.2627f,  0.677998f,
+                                0.059302f, 0,         0.028073f, 1.060985f};
 
-constexpr f32 kToXyz[kPrimariesCount][9] = {
-    {0.393589f, 0.365250f, 0.191631f, 0.212413f, 0.701044f, 0.086543f, 0.018742f, 0.111931f,
-     0.958156f},
-    {0.412391f, 0.357584f, 0.180481f, 0.212639f, 0.715169f, 0.072192f, 0.019331f, 0.119195f,
-     0.950532f},
-    {0.636958f, 0.144617f, 0.168881f, 0.2627f, 0.677998f, 0.059302f, 0, 0.028073f, 1.060985f}};
-
-Primaries GetSourcePrimaries(u32 id) {
-  if (id == kMatrixFromBt601 || id == kMatrixFromBt601Full) return kSmpteC;
-  if (id == kMatrixFromBt709 || id == kMatrixFromBt709Full) return kBt709;
-  return id == kMatrixFromBt2020TenBit || id == kMatrixFromBt2020Full ? kBt2020 : kNoPrimaries;
+const f32* GetMatrixToXyz(ColorPrimaries primaries) {
+  return primaries == ColorPrimaries::Bt2020 ? kBt2020ToXyz : kBt709ToXyz;
 }
-
-Primaries GetDestinationPrimaries(u32 id) {
-  if (id == kMatrixToBt601 || id == kMatrixToBt601Full) return kSmpteC;
-  if (id == kMatrixToBt709 || id == kMatrixToBt709Full) return kBt709;
-  return id == kMatrixToBt2020TenBit || id == kMatrixToBt2020Full ? kBt2020 : kNoPrimaries;
-}
-
-// By source and destination; the diagonal and an unknown destination keep the colours.
-constexpr u8 kConversions[kPrimariesCount][kPrimariesCount + 1] = {
-    {kBt601Kept, kBt601ToBt709, kBt601ToBt2020, kBt601Kept},
-    {kBt709ToBt601, kBt709Kept, kBt709ToBt2020, kBt709Kept},
-    {kBt2020ToBt601, kBt2020ToBt709, kBt2020Kept, kBt2020Kept}};
 
 void Multiply(f32 out[9], const f32 a[9], const f32 b[9]) {
   for (u32 i = 0; i < 9; ++i) {
     const f32 *const row = a + i / 3 * 3, *const column = b + i % 3;
     out[i] = row[0] * column[0] + row[1] * column[3] + row[2] * column[6];
   }
+}
+
+GamutMatrix BuildFromXyz(const f32 toXyz[9], ColorPrimaries to) {
+  f32 fromXyz[9];
+  InvertMatrix3x3(fromXyz, GetMatrixToXyz(to));
+  GamutMatrix matrix;
+  Multiply(matrix.m, fromXyz, toXyz);
+  return matrix;
 }
 
 }  // namespace
@@ -82,23 +69,14 @@ bool PrimariesToXyz(f32 out[9], const f32 primaries[8]) {
   return true;
 }
 
-GamutMatrix BuildGamutMatrix(u32 sourceId, u32 destinationId, const f32* customPrimaries) {
-  GamutMatrix matrix;
-  const Primaries source = GetSourcePrimaries(sourceId);
-  const Primaries destination = GetDestinationPrimaries(destinationId);
-  if (source == kNoPrimaries) return matrix;
-  matrix.conversionKind = kConversions[source][destination];
-  if (destination == kNoPrimaries || destination == source) return matrix;
+GamutMatrix BuildGamutMatrix(ColorPrimaries from, ColorPrimaries to) {
+  const f32* const toXyz = GetMatrixToXyz(from);
+  return toXyz == GetMatrixToXyz(to) ? GamutMatrix() : BuildFromXyz(toXyz, to);
+}
 
+GamutMatrix BuildGamutMatrix(const f32 primaries[8], ColorPrimaries to) {
   f32 toXyz[9];
-  std::copy_n(kToXyz[source], 9, toXyz);
-  if (customPrimaries != nullptr && !PrimariesToXyz(toXyz, customPrimaries)) {
-    std::copy_n(GamutMatrix().m, 9, toXyz);
-  }
-  f32 fromXyz[9];
-  InvertMatrix3x3(fromXyz, kToXyz[destination]);
-  Multiply(matrix.m, fromXyz, toXyz);
-  return matrix;
+  return PrimariesToXyz(toXyz, primaries) ? BuildFromXyz(toXyz, to) : GamutMatrix();
 }
 
 void GamutMatrix::GetWithoutOffsets(f32 out[12]) const {

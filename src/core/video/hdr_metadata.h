@@ -13,9 +13,4 @@ struct HdrMetadataRecord {
 };
 static_assert(sizeof(HdrMetadataRecord) == 48);
 
-struct HdrColorDescription {
-  bool applies = false;
-  u32 colorSpace = 0, range = 0, transfer = 0;
-};
-
 }  // namespace roz

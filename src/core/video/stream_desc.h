@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "core/float_rect.h"
@@ -49,11 +50,12 @@ class StreamDesc {
 
   // --- As asked for
 
-  ExtendedFormatRecord format;
+  ExtendedFormatRecord format;  // of the target
   FloatRect targetRect;
   i64 targetTime = 0;
   f32 alpha = 0;
-  u16 backgroundColor[4] = {};  // alpha, Y, Cr, Cb
+  u16 backgroundColor[4] = {};       // alpha, Y, Cr, Cb
+  std::optional<u32> backgroundRgb;  // for RGB targets, where the host has given it so; packed
   u16 destFlags = 0, destFlagExtension = 0;
   f32 procAmp[4] = {};                                // brightness, contrast, hue, saturation
   u32 constrictionWidth = 0, constrictionHeight = 0;  // 0: none
@@ -80,7 +82,6 @@ class StreamDesc {
   f32 frcValue = 0;
   bool hasStreamHdr = false, hasDisplayHdr = false;
   HdrMetadataRecord streamHdr = {}, displayHdr = {};
-  HdrColorDescription sourceColor, outputColor;
 
  private:
   void TakeSamples(std::span<SampleDesc* const>, bool secondField);

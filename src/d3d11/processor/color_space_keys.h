@@ -1,34 +1,28 @@
 #pragma once
 
 #include "core/forward.h"
-#include "core/video/hdr_metadata.h"
+#include "core/video/color_space.h"
 
 namespace roz {
 
-enum TransferClass : u32 {
-  kTransferGamma22 = 0,
-  kTransferSt2084 = 1,
-  kTransferLinear = 2,
-  kTransferHlg = 3
+// Which of the two ways the host has described a colour space.
+enum class ColorSpaceKind { None, Bits, Dxgi };
+
+struct ColorSpace11 {
+  ColorSpaceKind kind = ColorSpaceKind::None;
+  u32 value = 0;
 };
 
-// How the composer takes a conversion between two DXGI colour spaces; descriptions that don't apply
-// when it knows no such conversion.
-struct ColorSpacePair {
-  HdrColorDescription input, output;
-};
-ColorSpacePair DescribeColorSpaces(u32 inputSpace, u32 outputSpace);
+// The colours that the host has named for a surface. Nothing is known of a video that is described
+// as RGB, or of RGB described as video.
+ColorSpace DescribeColors(const ColorSpace11&, const VideoResource&);
 
 bool IsSt2084(u32 dxgiSpace);
 
 // The DXGI space of RGB pictures in the same colours.
 u32 GetRgbSpace(u32 dxgiSpace);
 
-// The same for the bit field of older hosts.
-HdrColorDescription DescribeColorBits(u32 bits, const VideoResource&);
-inline constexpr u32 kNominalRangeBits = 0x30, kFullRange = 0x20;
-
-// Where the colour space has the chroma samples of a picture.
-void SetChromaSiting(VideoResource*, u32 dxgiSpace);
+// Where the described pictures have their chroma samples.
+void SetChromaSiting(VideoResource* orNull, const ColorSpace11&);
 
 }  // namespace roz

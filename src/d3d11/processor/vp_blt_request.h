@@ -5,6 +5,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/video/color_space.h"
 #include "core/video/hdr_metadata.h"
 
 namespace roz {
@@ -51,7 +52,7 @@ struct StreamBltRecord {
   u32 rotation = 0;  // degrees
   bool hasAlpha = false, hasLumaKey = false;
   f32 alpha = 0, lumaKeyLower = 0, lumaKeyUpper = 0;
-  HdrColorDescription color;
+  ColorSpace color;
   const HdrMetadataRecord* hdr = nullptr;  // null: none
   f32 brightness = 0, contrast = 0, saturation = 0, hue = 0;
   bool isAutoProcessingOff = false;
@@ -68,9 +69,9 @@ struct VpBltRequest {
   FloatRect targetRect;
   bool isStereo = false;
 
-  bool hasBackground = false, isBackgroundYCbCr = false;
+  bool isBackgroundYCbCr = false;
   f32 background[4] = {};  // R, G, B, A or Y, Cb, Cr, A
-  HdrColorDescription outputColor;
+  ColorSpace outputColor;
   const HdrMetadataRecord* outputHdr = nullptr;  // null: none
 
   u32 streamCount = 0;

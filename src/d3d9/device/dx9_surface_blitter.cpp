@@ -40,6 +40,7 @@ Result Dx9SurfaceBlitter::BltFallback(VideoDevice* device, VideoResource* to, Vi
                                       const BlitParams&) {
   const auto* const target = static_cast<Dx9Resource*>(to);
   const auto* const source = static_cast<Dx9Resource*>(from);
+  if (target->ownLayout || source->ownLayout) return kResultFailed;  // the host can't read them
   HostBltRequest request = {.fromResource = source->hostResource,
                             .fromSubResource = source->subResource,
                             .toResource = target->hostResource,
@@ -51,11 +52,19 @@ Result Dx9SurfaceBlitter::BltFallback(VideoDevice* device, VideoResource* to, Vi
     std::memcpy(request.exactRect, &fromRect, sizeof(request.exactRect));
   }
   const auto blt = GetHostCallbacks().blt;
-  return blt != nullptr && blt(GetHostDevice(device), &request) != 0 ? kResultOk : kResultFailed;
+  if (blt == nullptr) return kResultFailed;
+
+  // The host may ask us again before it copies.
+  const u8 on = 1, off = 0;
+  from->blobs.Store(kBlobHostCopy, &on);
+  const bool isDone = blt(GetHostDevice(device), &request) != 0;
+  from->blobs.Store(kBlobHostCopy, &off);
+  return isDone ? kResultOk : kResultFailed;
 }
 
 Result Dx9SurfaceBlitter::ColorFillImpl(VideoDevice* device, VideoResource* resource, u32 color,
                                         const FloatRect& rect) {
+  if (resource->ownLayout) return kResultNotHandled;  // the host would ask us to fill it
   const auto* const target = static_cast<Dx9Resource*>(resource);
   HostFillRequest request = {
       .hostResource = target->hostResource, .subResource = target->subResource, .color = color};

@@ -1,12 +1,21 @@
 #include "d3d9/video/processing_descriptors.h"
 
+#include <iterator>
+
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/video_guids.h"
 
 namespace roz {
 namespace {
 
-u32 KeepKnown(u32 code) { return code <= 2 ? code : 0; }
+ColorSpace DescribeColors(u32 range, u32 matrix) {
+  constexpr ColorRange kRanges[] = {ColorRange::Unknown, ColorRange::Full, ColorRange::Studio};
+  constexpr YuvMatrix kMatrices[] = {YuvMatrix::Unknown, YuvMatrix::Bt709, YuvMatrix::Bt601};
+  ColorSpace color;
+  if (range < std::size(kRanges)) color.range = kRanges[range];
+  if (matrix < std::size(kMatrices)) color.matrix = kMatrices[matrix];
+  return color;
+}
 
 f32 Divide(const u32 rate[2]) { return rate[1] != 0 ? f32(rate[0]) / f32(rate[1]) : 0; }
 
@@ -14,8 +23,7 @@ f32 Divide(const u32 rate[2]) { return rate[1] != 0 ? f32(rate[0]) / f32(rate[1]
 
 ExtendedFormatRecord DescribeExtendedFormat(u32 hostWord) {
   return {.sampleFormat = hostWord & 0xFF,
-          .nominalRange = KeepKnown(hostWord >> 12 & 7),
-          .transferMatrix = KeepKnown(hostWord >> 15 & 7)};
+          .color = DescribeColors(hostWord >> 12 & 7, hostWord >> 15 & 7)};
 }
 
 ProcessorQueryInfo DescribeProcessor(const DxvaProcessorInput& input) {

@@ -120,6 +120,12 @@ Result FeedbackTemplate::Create(const DecodeFamilyTraits& traits) {
   return kResultOk;
 }
 
+std::span<const u8> FeedbackTemplate::GetStart() const {
+  const std::span<const u8> whole = Get();
+  const bool isLogging = form_ == FeedbackForm::Large && ReadWord(whole, kFlatLogMode) != 0;
+  return form_ == FeedbackForm::Large && !isLogging ? whole.first(kSmallBytes) : whole;
+}
+
 void FeedbackTemplate::SetLogMode(u32 mode) {
   mode = std::min(mode, kMostLogModes);
   if (form_ != FeedbackForm::Sectioned) {

@@ -38,6 +38,10 @@ class FeedbackTemplate {
   FeedbackForm GetForm() const { return form_; }
   std::span<const u8> Get() const { return {bytes_.get(), bytes_ != nullptr ? byteCount_ : 0}; }
 
+  // What must be written before each picture. Behind it the large form only has room for what the
+  // block logs.
+  std::span<const u8> GetStart() const;
+
   void SetLogMode(u32 mode);  // what the block notes besides; 0: nothing
 
  private:

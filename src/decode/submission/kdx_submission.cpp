@@ -194,7 +194,7 @@ Result KdxSubmission::Submit(VideoDevice* device, const DecodeSubmission& work, 
   if (!isOpened_ || device == nullptr || work.messageBuffer == nullptr) return kResultFailed;
   VideoResource* const targets[] = {work.decodeTarget, work.downscaleTarget};
   for (const VideoResource* target : targets) {
-    if (target != nullptr && target->locked) return kResultFailed;
+    if (target != nullptr && target->IsHeldByCpu()) return kResultFailed;
   }
   for (VideoResource* target : targets) {
     if (target == nullptr || !readback_.IsConfigured()) continue;

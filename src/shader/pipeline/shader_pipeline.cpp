@@ -49,7 +49,7 @@ std::optional<ColorConversionMatrix> MakeMatrix(PipelineMatrix kind, const Pipel
     case PipelineMatrix::FromBt601:
       return ColorConversionMatrix(call.device, kMatrixFromBt601, nullptr, true, false);
     case PipelineMatrix::FromBt709Full:
-      return ColorConversionMatrix(call.device, kMatrixFromBt709Full, nullptr, true, false);
+      return ColorConversionMatrix(call.device, kMatrixFromBt709ToStudio, nullptr, true, false);
     default: {
       f32 procAmp[4];
       for (u32 i = 0; i < 4; ++i) procAmp[i] = call.GetFloat(kProcAmp + i);

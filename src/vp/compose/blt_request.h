@@ -60,7 +60,7 @@ class PcomBltRequestList {
   u32 count_ = 0;
 };
 
-// The ColorMatrixId of a stream: by the picture's size, unless the entry says it.
-u32 SelectPcomMode(const PcomStreamEntry&, const VideoResource* orNull);
+// What the entry says about the stream's colours.
+ColorSpace DescribeColors(const PcomStreamEntry&);
 
 }  // namespace roz

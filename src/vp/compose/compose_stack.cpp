@@ -2,6 +2,8 @@
 
 #include <iterator>
 
+#include "vp/component_order.h"
+
 namespace roz {
 namespace {
 
@@ -32,20 +34,19 @@ const StackRow& GetRow(const ComposeStack& stack) { return kStacks[stack.base]; 
 
 std::optional<OutputFormat> FindOutputFormat(ResourceFormat format, ComposeVariant variant) {
   const bool usesKernels = variant == ComposeVariant::Kernels;
-  const u32 wideOrder = usesKernels ? 0 : 1;
+  const u32 order = HasRedFirst(format);
   switch (format) {
     case ResourceFormat::XRGB8888:
     case ResourceFormat::ARGB8888:
     case ResourceFormat::ARGB8888_SRGB:
-      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGBA8, 0};
     case ResourceFormat::ABGR8888:
     case ResourceFormat::ABGR8888_SRGB:
-      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGBA8, 1};
+      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGBA8, order};
     case ResourceFormat::RGB2101010:
     case ResourceFormat::RGB2101010_XR_BIAS:
-      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGB10A2, wideOrder};
+      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGB10A2, order};
     case ResourceFormat::R16G16B16A16F:
-      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGBA16F, wideOrder};
+      return OutputFormat{OutputKind::Rgb, SurfaceFormat::RGBA16F, order};
     case ResourceFormat::NV12:
       return OutputFormat{OutputKind::Nv12, SurfaceFormat::RG8, 0};
     case ResourceFormat::P010:

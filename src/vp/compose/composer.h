@@ -113,7 +113,6 @@ class PcomComposer : public RootObject {
   u32 AddStream(VideoDevice*, PcomStreamEntry, VideoResource* surface, PcomBltRequestList*);
   u32 AddWindows(VideoDevice*, const PcomStreamEntry&, PcomBltRequestList*);
   u32 ReduceSize(VideoDevice*, PcomStreamEntry*, VideoResource** surface);
-  void ChooseColors(VideoDevice*, PcomStreamEntry*) const;
 
   // --- One view of a frame: its videos are processed, then it is composed (view_blt)
 

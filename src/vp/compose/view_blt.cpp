@@ -65,9 +65,9 @@ void ChooseConversion(VideoDevice* device, PcomBltRequest* request) {
   if (request == nullptr) return;
   const PcomStreamEntry& entry = request->entry;
   const f32 procAmp[] = {entry.procAmp[0], entry.procAmp[1], entry.procAmp[3], entry.procAmp[2]};
-  request->conversion.emplace(device, SelectPcomMode(entry, request->surface),
-                              (entry.flags & kPcomHasProcAmp) != 0 ? procAmp : nullptr, true,
-                              false);
+  request->conversion.emplace(device, request->surface,
+                              (entry.flags & kPcomHasProcAmp) != 0 ? procAmp : nullptr,
+                              DescribeColors(entry), kUsualRgb, true);
 }
 
 }  // namespace

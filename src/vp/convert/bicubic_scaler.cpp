@@ -14,7 +14,6 @@
 #include "vp/gamma_settings.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/surface_draws.h"
-#include "vp/picture_size.h"
 
 namespace roz {
 namespace {
@@ -42,7 +41,7 @@ class MatrixForPicture {
  public:
   MatrixForPicture(VideoDevice* device, const VideoResource* picture, const BlitParams& params)
       : given_(params.matrix) {
-    if (given_ == nullptr) own_.emplace(device, picture, nullptr, 0, 0, true);
+    if (given_ == nullptr) own_.emplace(device, picture, nullptr, ColorSpace(), ColorSpace(), true);
   }
   operator const ColorConversionMatrix&() const { return given_ != nullptr ? *given_ : *own_; }
 
@@ -231,6 +230,12 @@ Result BicubicScaler::RenderSecondary(VideoDevice* device, SurfaceBase* toLuma,
                                              {toRect, fromRect, params.rotation});
 }
 
+ColorConversionMatrix BicubicScaler::ChooseMatrixToYuv(VideoDevice* device, const VideoResource& to,
+                                                       const BlitParams& params) {
+  if (params.matrix != nullptr && IsMatrixToYuv(params.matrix->matrixId)) return *params.matrix;
+  return {device, FindColorMatrix(kUsualRgb, CompleteColors({}, to)), nullptr, false, false};
+}
+
 Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, VideoResource* from,
                                    const FloatRect& toRect, const FloatRect& fromRect,
                                    const BlitParams& params) {
@@ -251,8 +256,7 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
   }
   if (result != kResultOk) return result;
 
-  const u32 matrixId = IsSmallPicture(from->width, from->height) ? kMatrixToBt601 : kMatrixToBt709;
-  const ColorConversionMatrix own(device, matrixId, nullptr, false, false);
+  const ColorConversionMatrix toYuv = ChooseMatrixToYuv(device, *to, params);
   const ComposeStep step = {.inputs = {{.source = fromRect}}, .to = toRect};
   return RunComposePass(
       device,
@@ -261,7 +265,7 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
        .targets = {to->GetPlaneSet(kTopField)->GetPlane(0),
                    to->GetPlaneSet(kBottomField)->GetPlane(0),
                    to->GetPlaneSet(kFrame)->GetPlane(1)},
-       .toYuv = params.matrix != nullptr ? params.matrix : &own,
+       .toYuv = &toYuv,
        .vertices = {vertices_, 4, sizeof(PcomVertex) / sizeof(u32)},
        .starts = {&kStart, 1}});
 }

@@ -45,6 +45,10 @@ class BicubicScaler : public RootObject {
                          const FloatRect& fromRect, const BlitParams&);
 
  protected:
+  // The caller's, if it is one to YUV; else by what others will take the target for.
+  static ColorConversionMatrix ChooseMatrixToYuv(VideoDevice*, const VideoResource& to,
+                                                 const BlitParams&);
+
   // The picture keeps its size, and its rows begin and end with whole elements of four bytes.
   static bool IsCopy(const SurfaceBase& to, const SurfaceBase& from, const FloatRect& toRect,
                      const FloatRect& fromRect, const BlitParams&);

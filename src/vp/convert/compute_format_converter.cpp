@@ -10,7 +10,6 @@
 #include "gpu/surfaces/surface_base.h"
 #include "vp/gamma_settings.h"
 #include "vp/kernels/conversion_kernels.h"
-#include "vp/picture_size.h"
 
 namespace roz {
 namespace {
@@ -77,7 +76,7 @@ Result ComputeFormatConverter::ScaleToRgb(VideoDevice* device, VideoResource* to
   SurfacePlanes* const planes = from->GetPlaneSet(kFrame);
   if (planes == nullptr) return kResultFailed;
   SurfaceBase* const target = to->GetPlaneSet(kFrame)->GetPlane(0);
-  const ColorConversionMatrix own(device, from, nullptr, 0, 0, true);
+  const ColorConversionMatrix own(device, from, nullptr, {}, {}, true);
   const ColorConversionMatrix& matrix = params.matrix != nullptr ? *params.matrix : own;
   const f32 gamma = GetConversionGamma(device);
   if (isUyvy) return ConvertUyvyToRgb(device, target, from, toRect, fromRect, matrix, gamma);
@@ -106,14 +105,11 @@ Result ComputeFormatConverter::RunPcomStage(VideoDevice* device, VideoResource* 
   const bool isRgb =
       from->format == ResourceFormat::XRGB8888 || from->format == ResourceFormat::ARGB8888;
   if (!isRgb || to->format != ResourceFormat::NV12 || params.rotation != 0) return kResultFailed;
-  const u32 inputId = IsSmallPicture(from->width, from->height) ? kMatrixToBt601 : kMatrixToBt709;
-  const ColorConversionMatrix conversion(device, kMatrixToBt709, nullptr, false, false);
-  const ColorConversionMatrix input(device, inputId, nullptr, false, false);
+  const ColorConversionMatrix conversion = ChooseMatrixToYuv(device, *to, params);
   SurfacePlanes* const planes = to->GetPlaneSet(kFrame);
-  return LaunchRgbToNv12Conversion(
-      device, planes->GetPlane(0), planes->GetPlane(1), from->GetPlaneSet(kFrame)->GetPlane(0),
-      toRect, fromRect,
-      {.conversion = &conversion, .input = params.matrix != nullptr ? params.matrix : &input});
+  return LaunchRgbToNv12Conversion(device, planes->GetPlane(0), planes->GetPlane(1),
+                                   from->GetPlaneSet(kFrame)->GetPlane(0), toRect, fromRect,
+                                   {.conversion = &conversion});
 }
 
 }  // namespace roz

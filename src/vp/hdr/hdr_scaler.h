@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/video/color_space.h"
 #include "core/video/hdr_metadata.h"
 #include "vp/hdr/gamut_conversion.h"
 #include "vp/hdr/hdr_kernels.h"
@@ -16,7 +17,7 @@ struct HdrPicture {
   f32 outputScale = 1;
   bool mapsTones = false, mapsGamut = false;
   HdrMetadataRecord stream, display;
-  HdrColorDescription source, target;
+  ColorSpace source, target;
 };
 
 // Scales and converts an HDR picture for a display in a single launch. Tables and matrices for the
@@ -35,7 +36,7 @@ class HdrScaler {
   Result Prepare(VideoDevice*, Road, const HdrPicture&, const ColorConversionMatrix&, GamutTarget);
   Result CreateTables(VideoDevice*);
   Result UpdateToneCurve(VideoDevice*, Road, const HdrPicture&);
-  Result WriteTargetMatrix(VideoDevice*, const HdrColorDescription&);
+  Result WriteTargetMatrix(VideoDevice*, const ColorSpace&);
   HdrKernelInputs GetInputs(const HdrPicture&) const;
 
   Road road_ = Road::None;

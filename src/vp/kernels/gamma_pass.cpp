@@ -75,8 +75,9 @@ Result GammaPass::Apply(VideoDevice* device, VideoResource* from, f32 gamma,
   const SampleDesc* const sample = stream.GetStream(stream.mainIndex);
   if (sample == nullptr || sample->surface == nullptr) return kResultFailed;
   // What users adjust comes later, when the picture is composed.
-  const ColorConversionMatrix forward(device, sample->surface, nullptr, 1,
-                                      sample->format.transferMatrix, false);
+  const ColorSpace colors = CompleteColors(sample->format.color, *sample->surface);
+  const ColorConversionMatrix forward(device, FindColorMatrix(colors, kUsualRgb), nullptr, false,
+                                      false);
   const ColorConversionMatrix reverse(device, InverseColorMatrixId(forward.matrixId), nullptr,
                                       false, false);
   f32 rows[12];

@@ -17,15 +17,11 @@
 namespace roz {
 namespace {
 
-constexpr const char* kColorSpaces[] = {"BT601", "BT709", "JFIF", "BT2020"};
+// By their enumerations.
+constexpr const char* kMatrices[] = {"unknown", "RGB", "BT601", "BT709", "BT2020"};
 constexpr const char* kTransfers[] = {"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};
-constexpr const char* kRanges[] = {"Full", "Studio"};
+constexpr const char* kRanges[] = {"unknown", "Studio", "Full"};
 constexpr u32 kNoSwizzleMode = 32;
-
-template <size_t count>
-const char* GetName(const char* const (&names)[count], u32 index) {
-  return index < count ? names[index] : "unknown";
-}
 
 // Lines one below the other.
 class TextColumn {
@@ -43,11 +39,10 @@ class TextColumn {
   }
 
   void AddPicture(const char* title, const FloatRect& rect, const VideoResource& picture,
-                  const HdrColorDescription& color) {
+                  const ColorSpace& color) {
     Add("%s: (%d, %d, %d, %d), %s, %s, %s, %s", title, i32(rect.left), i32(rect.top),
         i32(rect.right), i32(rect.bottom), SurfaceFormatNameTable::Lookup(picture.format),
-        GetName(kColorSpaces, color.colorSpace), GetName(kTransfers, color.transfer),
-        GetName(kRanges, color.range));
+        kMatrices[u32(color.matrix)], kTransfers[u32(color.transfer)], kRanges[u32(color.range)]);
   }
 
   void AddMetadata(const char* title, const char* missing, const HdrMetadataRecord* record) {
@@ -96,9 +91,9 @@ void DrawBltTexts(VideoDevice* device, const StreamDesc& request, VideoResource*
   if (main != nullptr) {
     const bool isProgressive = main->format.sampleFormat == kSampleProgressive;
     column.Add(isProgressive ? "Progressive content." : "Interlaced content.");
-    column.AddPicture("Source     ", main->source, *main->surface, request.sourceColor);
+    column.AddPicture("Source     ", main->source, *main->surface, main->format.color);
   }
-  column.AddPicture("Destination", request.targetRect, *target, request.outputColor);
+  column.AddPicture("Destination", request.targetRect, *target, request.format.color);
   const SurfacePlanes* const frame = target->GetPlaneSet(kFrame);
   const u32 swizzle = frame != nullptr ? frame->GetPlane(0)->GetSwizzleMode() : kNoSwizzleMode;
   if (swizzle != kNoSwizzleMode) {

@@ -36,11 +36,6 @@ i32 GetScalerTaps(u32 bits) {
   return (bits & 1) != 0 ? 1 : 0;
 }
 
-ColorConversionMatrix GetMatrix(const StreamDesc& request, VideoDevice* device,
-                                const VideoResource* picture, u32 colorSpace) {
-  return {device, picture, request.procAmp, request.format.nominalRange, colorSpace, true};
-}
-
 bool Is(ResourceFormat format, std::initializer_list<ResourceFormat> formats) {
   return std::ranges::find(formats, format) != formats.end();
 }
@@ -56,6 +51,11 @@ FloatRect ScaleRectBetweenResources(const VideoResource& from, const VideoResour
   return {std::ceil(rect.left * x), std::ceil(rect.top * y),
           std::min(std::ceil(rect.right * x), f32(to.width)),
           std::min(std::ceil(rect.bottom * y), f32(to.height))};
+}
+
+ColorSpace AssumePrimaries(ColorSpace color) {
+  if (!color.IsDescribed()) color.primaries = ColorPrimaries::Bt709;
+  return color;
 }
 
 u32 PackBackground(const u16 color[4]) {
@@ -117,9 +117,7 @@ Result K100VideoProcess::ComposeToDestination(Frame& frame, const Picture& pictu
                       ResourceFormat::UYVY})) {
     return ApplyProcAmp(frame, to, picture, toRect);
   }
-  const ColorConversionMatrix matrix =
-      GetMatrix(frame.request, frame.device, frame.main != nullptr ? frame.main->surface : from,
-                frame.request.format.transferMatrix);
+  const ColorConversionMatrix matrix = frame.GetMatrix(from, frame.GetColors());
   from->UpdateHost(frame.device, &matrix);  // the host may have to convert it
   const Result result = TryScaledConversion(frame, to, picture, toRect)
                             ? kResultOk
@@ -136,9 +134,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   VideoResource* const from = picture.surface;
   const StreamDesc& request = frame.request;
   const FloatRect& fromRect = picture.rect;
-  const VideoResource* const original = frame.main != nullptr ? frame.main->surface : from;
-  const ColorConversionMatrix matrix =
-      GetMatrix(request, device, original, request.format.transferMatrix);
+  const ColorConversionMatrix matrix = frame.GetMatrix(from, frame.GetColors());
   const bool isToRgb8 = Is(to->format, {XRGB8888, ARGB8888});
   const bool isFrom143 = device->shell->factory->variant >= GpuVariant::k143a;
 
@@ -152,11 +148,13 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
            scaling->ScaleToRgb(device, to, from, toRect, fromRect, &matrix, 0, -1) == kResultOk;
   }
 
-  const u32 transfer = request.format.extraCode;
-  const bool isDescribed = request.sourceColor.applies && request.outputColor.applies;
-  const HdrConversion hdr = {transfer, request.hasStreamHdr ? &request.streamHdr : nullptr,
+  const ColorSpace source = CompleteColors(frame.GetColors(), *from);
+  const ColorSpace target = CompleteColors(request.format.color, *to);
+  const bool isDescribed = source.IsDescribed() && target.IsDescribed();
+  const HdrConversion hdr = {source.IsHdr() ? u32(source.transfer) : 0,
+                             request.hasStreamHdr ? &request.streamHdr : nullptr,
                              request.hasDisplayHdr ? &request.displayHdr : nullptr,
-                             request.sourceColor, request.outputColor};
+                             AssumePrimaries(source), AssumePrimaries(target)};
 
   i32 taps = Tune(*device, ROZ_TWEAK("ScalerTaps"),
                   GetScalerTaps(QueryFeature(*device, FeatureId::Scaling)));
@@ -174,16 +172,18 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
     if (scaling == nullptr) return false;
     if (isSameRgb) return scaling->ScaleRgb(device, to, from, &toRect, fromRect) == kResultOk;
 
-    constexpr u32 kPq = 1, kHlg = 3, kBt2020 = 4, kAlways = 2;
+    constexpr u32 kAlways = 2;
     bool isHdr = false;
     if (from->format == P010) {
-      const bool isWide = transfer == kPq || transfer == kHlg ||
-                          (transfer == 0 && request.format.transferMatrix == kBt2020);
+      const bool isWide = source.IsHdr() || source.matrix == YuvMatrix::Bt2020;
       isHdr = isToRgb8 ? device->GetSettingValue(kSetting_HDRDisableCheckMetaData) == kAlways ||
                              (isDescribed && isWide)
-                       : isDescribed;
+                       : isDescribed || isToWideRgb;
     }
     if (isHdr) {
+      ColorSpace unscaled = source;  // these kernels widen the range themselves
+      unscaled.range = ColorRange::Full;
+      const ColorConversionMatrix matrix = frame.GetMatrix(from, unscaled);
       const Result result =
           to->IsSemiPlanar()
               ? scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, hdr)
@@ -203,14 +203,9 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
 
   const bool isWideRgb = IsTenBitRgb(from->format) || from->format == R16G16B16A16F;
   if (!isWideRgb || !Is(to->format, {P010, NV12})) return false;
-  // The kernels know only two kinds of primaries.
-  constexpr u32 kBt709 = 1, kBt2020 = 3;
-  HdrConversion known = hdr;
-  if (known.source.colorSpace != kBt2020) known.source.colorSpace = kBt709;
-  if (known.target.colorSpace != kBt2020) known.target.colorSpace = kBt709;
   ScalingOperation* const scaling = GetScalingOperation(device);
   return scaling != nullptr &&
-         scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, known) == kResultOk;
+         scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, hdr) == kResultOk;
 }
 
 // --- Sub-streams
@@ -254,7 +249,7 @@ bool K100VideoProcess::ComposeOnePass(Frame& frame, SurfacePlanes* video, const 
   using enum ResourceFormat;
   const StreamDesc& request = frame.request;
   if (request.subStreamCount != 1 || !Is(frame.target->format, {XRGB8888, ARGB8888}) ||
-      video == nullptr || !video->owner->IsNv12Family()) {
+      frame.HasAdjustedBars() || video == nullptr || !video->owner->IsNv12Family()) {
     return false;
   }
   const SampleDesc& substream = *request.subStreams[0];
@@ -271,8 +266,7 @@ bool K100VideoProcess::ComposeOnePass(Frame& frame, SurfacePlanes* video, const 
          pass->Blend(frame.device, frame.target->GetPlaneSet(kFrame), video, overlay,
                      {request.targetRect, from, to, substream.source, substream.destination},
                      PackBackground(request.backgroundColor),
-                     GetMatrix(request, frame.device, frame.main->surface,
-                               frame.main->format.transferMatrix)) == kResultOk;
+                     frame.GetMatrix(frame.main->surface, frame.GetColors())) == kResultOk;
 }
 
 // An enlarged picture: composed at its own size and enlarged with what is on it.
@@ -281,7 +275,7 @@ bool K100VideoProcess::ComposeSubstreamScaled(Frame& frame, const Picture& pictu
   const StreamDesc& request = frame.request;
   const FloatRect &to = frame.main->destination, &from = picture.rect;
   const f32 width = from.right - from.left, height = from.bottom - from.top;
-  if (request.subStreamCount != 1 || !frame.target->IsRgbFormat() ||
+  if (request.subStreamCount != 1 || !frame.target->IsRgbFormat() || frame.HasAdjustedBars() ||
       !picture.surface->IsNv12Family() || IsEmpty(from) || IsEmpty(to) ||
       !((to.right - to.left) * (to.bottom - to.top) > width * height)) {
     return false;
@@ -323,8 +317,7 @@ bool K100VideoProcess::ComposeSubstreamScaled(Frame& frame, const Picture& pictu
         pass->Blend(device, planes[0], planes[1], planes[2],
                     {whole, from, video, substream.source, overlay},
                     PackBackground(request.backgroundColor),
-                    GetMatrix(request, device, frame.main->surface,
-                              frame.main->format.transferMatrix)) != kResultOk) {
+                    frame.GetMatrix(frame.main->surface, frame.GetColors())) != kResultOk) {
       return false;
     }
     const FloatRect& all = request.targetRect;

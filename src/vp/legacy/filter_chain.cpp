@@ -432,7 +432,7 @@ Result K100VideoProcess::RunPostFilter(Frame& frame, Picture* picture) {
   const FloatRect& seen = picture->rect;
   const f32 scale =
       std::max((seen.bottom - seen.top) / fromHeight, (seen.right - seen.left) / fromWidth);
-  return filter->Run(device, picture->surface, scale, frame.main->format.nominalRange);
+  return filter->Run(device, picture->surface, scale, frame.main->format.color.range);
 }
 
 }  // namespace roz

@@ -59,14 +59,17 @@ Result K100VideoProcess::FillBackground(Frame& frame, VideoResource* to, const F
     return u32(frame.request.backgroundColor[channel]) / kOneStep;
   };
   u32 color = getByte(0) << 24 | getByte(1) << 16 | getByte(3) << 8 | getByte(2);
-  if (to->IsRgbFormat() || to->format == ResourceFormat::ABGR8888) {
-    const ExtendedFormatRecord& format = frame.request.format;
-    color = to->format == ResourceFormat::R16G16B16A16F || frame.main == nullptr
-                ? ColorConversionMatrix(frame.device, kMatrixFromBt709, nullptr, true, false)
-                      .TransformColor(color)
-                : ColorConversionMatrix(frame.device, frame.main->surface, frame.request.procAmp,
-                                        format.nominalRange, format.transferMatrix, false)
-                      .TransformColor(color);
+  if (to->IsRgbFormat() || to->format == ResourceFormat::ABGR8888) {  // never with colour controls
+    if (frame.request.backgroundRgb) {
+      color = *frame.request.backgroundRgb;
+    } else if (to->format == ResourceFormat::R16G16B16A16F || frame.main == nullptr) {
+      color = ColorConversionMatrix(frame.device, kMatrixFromBt709, nullptr, false, false)
+                  .TransformColor(color);
+    } else {
+      color = ColorConversionMatrix(frame.device, frame.main->surface, nullptr, frame.GetColors(),
+                                    frame.request.format.color, false)
+                  .TransformColor(color);
+    }
   }
 
   const FloatRect& whole = wholeOrNull != nullptr ? *wholeOrNull : frame.request.targetRect;
@@ -93,7 +96,7 @@ VideoResource* K100VideoProcess::GetComposeSurface(Frame& frame) {
   const auto makeEven = [](u32 size) { return size + size % 2; };
   const VideoResource* const main = frame.main != nullptr ? frame.main->surface : nullptr;
   // Sub-streams go onto NV12. HDR pictures would lose their tones there.
-  const bool isHdr = frame.request.sourceColor.applies;
+  const bool isHdr = frame.GetColors().IsHdr();
   const bool becomesNv12 =
       main == nullptr || main->IsNv12Family() || (main->IsSemiPlanar() && !isHdr);
   const ResourceFormat format = becomesNv12 ? ResourceFormat::NV12 : main->format;

@@ -40,7 +40,21 @@ Params Read(const PipelineCall& call) {
   return params;
 }
 
-HdrColorDescription ReadColor(const u32* words) { return {true, words[1], words[2], words[3]}; }
+ColorSpace ReadColor(const u32* words) {
+  enum : u32 { kBt709 = 1, kBt2020 = 3 };
+  constexpr u32 kStudio = 1, kTransferCount = 4;
+  ColorSpace color;
+  color.range = words[2] == kStudio ? ColorRange::Studio : ColorRange::Full;
+  if (words[3] < kTransferCount) color.transfer = ColorTransfer(words[3]);
+  if (words[1] == kBt709) {
+    color.matrix = YuvMatrix::Bt709;
+    color.primaries = ColorPrimaries::Bt709;
+  } else if (words[1] == kBt2020) {
+    color.matrix = YuvMatrix::Bt2020;
+    color.primaries = ColorPrimaries::Bt2020;
+  }
+  return color;
+}
 
 // Unlike the others, these write to the second surface.
 Result Convert(const PipelineCall& call) {
@@ -49,20 +63,24 @@ Result Convert(const PipelineCall& call) {
   if (params.size != sizeof(params) || params.source == nullptr || params.target == nullptr) {
     return kResultFailed;
   }
-  const HdrPicture picture = {.to = call.surfaces[1],
-                              .from = call.surfaces[0],
-                              .toRect = params.toRect,
-                              .fromRect = params.fromRect,
-                              .sourceTransfer = params.sourceTransfer,
-                              .mapsTones = params.mapsTones != 0,
-                              .mapsGamut = params.mapsGamut != 0,
-                              .stream = params.stream,
-                              .display = params.display,
-                              .source = ReadColor(params.source),
-                              .target = ReadColor(params.target)};
+  HdrPicture picture = {.to = call.surfaces[1],
+                        .from = call.surfaces[0],
+                        .toRect = params.toRect,
+                        .fromRect = params.fromRect,
+                        .sourceTransfer = params.sourceTransfer,
+                        .mapsTones = params.mapsTones != 0,
+                        .mapsGamut = params.mapsGamut != 0,
+                        .stream = params.stream,
+                        .display = params.display,
+                        .source = ReadColor(params.source),
+                        .target = ReadColor(params.target)};
   HdrScaler scaler;
   if (call.operation != kToRgb) return scaler.RunToYuv(call.device, picture);
-  const ColorConversionMatrix matrix(call.device, picture.source.colorSpace, nullptr, false, false);
+  const bool isUsualVideo = picture.source == picture.target &&
+                            picture.source.primaries == ColorPrimaries::Bt709 &&
+                            picture.source.transfer == ColorTransfer::Gamma;
+  if (isUsualVideo) picture.source.range = ColorRange::Studio;  // whatever is said
+  const ColorConversionMatrix matrix(call.device, params.source[1], nullptr, false, false);
   return scaler.RunCombined(call.device, picture, matrix);
 }
 

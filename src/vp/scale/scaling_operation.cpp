@@ -160,7 +160,7 @@ Result ScalingOperation::ScaleToRgb(VideoDevice* device, VideoResource* to, Vide
     return kResultFailed;
   }
   if (NamesFilter(filter) && !Ratios(toRect, fromRect).IsTooSmall()) {
-    const ColorConversionMatrix own(device, from, nullptr, 0, 0, true);
+    const ColorConversionMatrix own(device, from, nullptr, {}, {}, true);
     const ColorConversionMatrix& matrix = orNull != nullptr ? *orNull : own;
     const Result result =
         PrefersDirectional(*device, *from, toRect, fromRect)

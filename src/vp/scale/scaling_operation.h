@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/video/color_space.h"
 #include "core/video/hdr_metadata.h"
 #include "vp/enhance/common/work_surface.h"
 #include "vp/scale/directional_scaler.h"
@@ -13,7 +14,7 @@ namespace roz {
 struct HdrConversion {
   u32 sourceTransfer = 0;  // 0: a picture without HDR
   const HdrMetadataRecord *streamOrNull = nullptr, *displayOrNull = nullptr;
-  HdrColorDescription source, target;
+  ColorSpace source, target;
 };
 
 // Scales pictures with the best operation that the GPU, the caller's wish and the sizes allow, and

@@ -2,9 +2,11 @@
 
 #include <atomic>
 
+#include "core/adapter/platform_info.h"
 #include "core/device/device_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
+#include "d3d9/device/engine_clocks.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -119,6 +121,26 @@ TEST_F(EnginePower, TellsClocksInMegahertz) {
   EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
   EXPECT_EQ((Values{clocks.engineMHz, clocks.engineCount, clocks.memoryMHz}),
             (Values{600, 8, 1250}));
+
+  device.usesVcopClocks = true;  // the host tells them, but not how many units there are
+  shell.platform->adapter.clockPolicy = 2;
+  shell.platform->adapter.computeUnitCount = 8;
+  shell.cachedClocks.words[12] = 500;
+  shell.cachedClocks.words[13] = 1000;
+  EXPECT_EQ(power.GetClocks(&device, &clocks), 1u);
+  EXPECT_EQ((Values{clocks.engineMHz, clocks.engineCount, clocks.memoryMHz}),
+            (Values{500, 8, 1000}));
+}
+
+TEST_F(EnginePower, HevcEnginesAskForTheClocksThatThereAre) {
+  device.AddWriter(kEngineHevcEncode0);
+  shell.platform->adapter.familyId = 130;
+  Answer(0x00C00028, {{3, 60'000}, {5, 125'000}});  // engine, memory
+  Answer(0x00400160, {});
+  ASSERT_EQ(RequestEngineClocks(device, kEngineHevcEncode0), kResultOk);
+  const Values& request = requests.back().input;
+  EXPECT_EQ(request[9 + 4], 60'000u);
+  EXPECT_EQ(request[9 + 5], 100'000u) << "more is never needed";
 }
 
 // --- Whether the engines run at full power

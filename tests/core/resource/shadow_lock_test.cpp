@@ -41,11 +41,20 @@ TEST_F(ShadowLock, LastUnlockCopiesBack) {
   EXPECT_EQ(resource->UnlockThroughShadow(&device), kResultOk);
   EXPECT_EQ(*device.GetPixels(resource), 2);
   EXPECT_EQ(resource->UnlockThroughShadow(&device), kResultFailed);
+  EXPECT_FALSE(resource->IsHeldByCpu());
 
   ASSERT_EQ(device.fences.size(), 4u);  // around each copy
   EXPECT_EQ(device.fences[2].kind, FenceEvent::kWaitFirst);
   EXPECT_EQ(device.fences[3].kind, FenceEvent::kSignalSecond);
   EXPECT_EQ(device.fences[3].resource, resource);
+}
+
+TEST_F(ShadowLock, ProtectedPicturesStayWithTheGpu) {
+  resource->protectedContent = true;
+  void* address = nullptr;
+  EXPECT_EQ(resource->LockThroughShadow(&device, 0, &address, nullptr), kResultFailed);
+  EXPECT_EQ(address, nullptr);
+  EXPECT_EQ(device.liveResources, 1u) << "no copy";
 }
 
 TEST_F(ShadowLock, CopiesBackUnlessAllLocksWereReadOnly) {

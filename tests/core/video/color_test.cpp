@@ -30,23 +30,20 @@ TEST(ColorMatrix, ConvertsPrimaryColoursToYuv) {
   }
 }
 
-TEST(GamutMatrix, KeepsWhiteAndNamesTheConversion) {
-  const GamutMatrix matrix = BuildGamutMatrix(kMatrixFromBt709, kMatrixToBt2020TenBit, nullptr);
-  EXPECT_EQ(matrix.conversionKind, kBt709ToBt2020);
+TEST(GamutMatrix, KeepsWhite) {
+  using enum ColorPrimaries;
+  const GamutMatrix matrix = BuildGamutMatrix(Bt709, Bt2020);
   for (u32 row = 0; row < 3; ++row) {
     EXPECT_NEAR(matrix.m[3 * row] + matrix.m[3 * row + 1] + matrix.m[3 * row + 2], 1, 1e-3);
   }
   EXPECT_NEAR(matrix.m[0], 0.6274, 1e-3);
-  const GamutMatrix kept = BuildGamutMatrix(kMatrixFromBt709, kMatrixToBt709, nullptr);
-  EXPECT_EQ(kept.conversionKind, kBt709Kept);
-  EXPECT_EQ(kept.m[0], 1);
-  EXPECT_EQ(kept.m[1], 0);
+  EXPECT_EQ(BuildGamutMatrix(Unknown, Bt709).m[1], 0);
 }
 
-TEST(GamutMatrix, CustomPrimariesReplaceTheSource) {
+TEST(GamutMatrix, TakesThePrimariesOfADisplay) {
   const f32 bt709[8] = {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.3290f};
-  const GamutMatrix standard = BuildGamutMatrix(kMatrixFromBt709, kMatrixToBt2020TenBit, nullptr);
-  const GamutMatrix custom = BuildGamutMatrix(kMatrixFromBt709, kMatrixToBt2020TenBit, bt709);
+  const GamutMatrix standard = BuildGamutMatrix(ColorPrimaries::Bt709, ColorPrimaries::Bt2020);
+  const GamutMatrix custom = BuildGamutMatrix(bt709, ColorPrimaries::Bt2020);
   for (u32 i = 0; i < 9; ++i) EXPECT_NEAR(custom.m[i], standard.m[i], 1e-3) << i;
 
   const f32 onOneLine[8] = {0.1f, 0.1f, 0.2f, 0.2f, 0.3f, 0.3f, 0.3f, 0.3f};

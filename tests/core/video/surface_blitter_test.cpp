@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/float_rect.h"
+#include "core/resource/video_resource.h"
+#include "standin/draw_scene.h"
 #include "tests/compute/compute_device.h"
 
 namespace roz {
@@ -54,6 +56,30 @@ TEST(SurfaceBlitter, FiltersRgbOnlyWhereTheSizeChanges) {
   device.DestroyResource(to);
   device.DestroyResource(from);
   blitter.ReleaseResources(&device);
+}
+
+// A field has half the rows of its frame, and half of those are chroma.
+TEST(SurfaceBlitter, CountsRowsOfFieldsInFields) {
+  DrawScene scene;
+  PlainBlitter blitter;
+  blitter.CreateOperationTable(&scene.device);
+  VideoResource *stacked = nullptr, *plain = nullptr;
+  scene.device.CreateDefaultResource(&stacked, 64, 32, ResourceFormat::NV12Stacked);
+  scene.device.CreateDefaultResource(&plain, 64, 32, ResourceFormat::NV12);
+
+  // What the last draw writes, the chroma of the bottom field, and from which part of the source.
+  constexpr f32 kWidth = 16;  // two pairs in each element
+  EXPECT_EQ(blitter.BltWithFormats(&scene.device, stacked, plain), kResultOk);
+  EXPECT_EQ(scene.GetVertexConstants(0, 4), (std::vector<f32>{0, 0, 0, 0}));
+  EXPECT_EQ(scene.GetVertexConstants(2, 4), (std::vector<f32>{kWidth, 8, 1, 1}));
+
+  const FloatRect rows = {0, 8, 64, 16};
+  EXPECT_EQ(blitter.ColorFill(&scene.device, stacked, 0, &rows), kResultOk);
+  EXPECT_EQ(scene.GetVertexConstants(0, 2), (std::vector<f32>{0, 2}));
+  EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{32, 4}));
+
+  for (VideoResource* resource : {stacked, plain}) scene.device.DestroyResource(resource);
+  blitter.ReleaseResources(&scene.device);
 }
 
 }  // namespace

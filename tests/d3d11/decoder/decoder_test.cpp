@@ -72,6 +72,16 @@ TEST(Dx11Decoder, PicturesReachTheirTargets) {
   }
 }
 
+TEST(Dx11Decoder, BigBuffersAreMadeOfPiecesWhereAsked) {
+  for (const u32 isAsked : {0u, 1u}) {
+    Decoding decoding(GpuVariant::k130c);
+    decoding.Set(kSetting_EnableDynamicMapping, isAsked);
+    ASSERT_TRUE(decoding.player.Open());
+    EXPECT_TRUE(decoding.player.Play(1));
+    EXPECT_EQ(decoding.host.mappingCount != 0, isAsked != 0);
+  }
+}
+
 TEST(Dx11Decoder, IncompletePicturesAreBlack) {
   Decoding decoding(GpuVariant::k130c);
   Dx11Host& host = decoding.host;

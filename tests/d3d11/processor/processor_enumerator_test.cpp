@@ -167,20 +167,5 @@ TEST_F(ProcessorTest, StampsViewsByTheOutputRate) {
   EXPECT_EQ(view.end, 917'576u);
 }
 
-TEST(ColorSpaces, ArePairedAsTheComposerKnowsThem) {
-  u32 pairCount = 0;
-  for (u32 from = 0; from < 64; ++from) {
-    for (u32 to = 0; to < 64; ++to) pairCount += DescribeColorSpaces(from, to).input.applies;
-  }
-  EXPECT_EQ(pairCount, 194u) << "two of the 196 are written twice";
-
-  const ColorSpacePair older = DescribeColorSpaces(2, 8), newer = DescribeColorSpaces(13, 8);
-  EXPECT_EQ(older.input.colorSpace, 0u);
-  EXPECT_EQ(older.output.range, 1u);
-  EXPECT_EQ(newer.input.colorSpace, 3u);
-  EXPECT_EQ(newer.input.transfer, u32(kTransferSt2084));
-  EXPECT_EQ(newer.output.colorSpace, 1u);
-}
-
 }  // namespace
 }  // namespace roz

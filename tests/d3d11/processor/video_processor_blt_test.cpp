@@ -266,7 +266,7 @@ TEST_F(ProcessorTest, ComposesOnlyWhatACopyCantDo) {
       {kDxgiNv12, kDxgiNv12, Bits, 0x10, 0, 0, false},
       {kDxgiNv12, kDxgiBgra8, Bits, 32, 32, 0, true},
       {kDxgiNv12, kDxgiNv12, Dxgi, 9, 8, 0, true},
-      {kDxgiNv12, kDxgiNv12, Dxgi, 6, 8, 0, false},
+      {kDxgiNv12, kDxgiNv12, Dxgi, 6, 8, 0, true},
       {kDxgiP010, kDxgiNv12, Dxgi, 9, 8, 0, false},
   };
   for (const Case& test : kCases) {
@@ -278,7 +278,7 @@ TEST_F(ProcessorTest, ComposesOnlyWhatACopyCantDo) {
     stream.isRotated = true;
     stream.rotation = test.rotation;
     VideoProcessorOutputState state;
-    state.colorSpace.value = test.outputSpace;
+    state.colorSpace = {test.kind, test.outputSpace};
     EXPECT_EQ(IsComplexBlt({&input, 1}, *output, &stream, state), test.isComplex);
     state.isStereo = true;
     EXPECT_TRUE(IsComplexBlt({&input, 1}, *output, &stream, state));

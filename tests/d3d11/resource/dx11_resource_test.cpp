@@ -258,6 +258,23 @@ TEST_F(Dx11Resources, AreCopiedAndFilledByTheHost) {
   host.DestroyResource(to);
 }
 
+TEST(Dx11ResourceLocks, AreOfTheSliceThatIsNamed) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  Dx11Resource* const array = host.CreateResource(kDxgiNv12, 64, 32, {.arraySize = 3});
+  Dx11Resource* const last = array->GetSubresource(2);
+  last->needsShadowLock = true;
+  const LockDescription11 lock = {.resource = array, .subResource = 2};
+  LockAnswer11 answer;
+  EXPECT_EQ(host.CallDevice(9, &lock, &answer), 0);
+  EXPECT_TRUE(last->IsHeldByCpu());
+  EXPECT_EQ(host.CallDevice(10, &lock), 0);
+  EXPECT_FALSE(last->IsHeldByCpu());
+  host.DestroyDevice();
+  EXPECT_EQ(host.CountObjects(), 0u);
+}
+
 TEST(DxgiFormats, LeadThereAndBack) {
   EXPECT_EQ(MapSurfaceFormatToDxgi(ResourceFormat::RGB565), 0u);
   EXPECT_EQ(MapSurfaceFormatToDxgi(ResourceFormat::R32), 0u);

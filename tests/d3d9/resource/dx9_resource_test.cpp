@@ -18,6 +18,21 @@
 namespace roz {
 namespace {
 
+// The GPU may write all rows of a plane.
+void ExpectRoomForPlanes(Dx9Host& host, VideoResource& resource) {
+  for (const PlaneSetKind kind : {kFrame, kTopField, kBottomField}) {
+    const SurfacePlanes* const view = resource.GetPlaneSet(kind);
+    for (u32 index = 0; view != nullptr && index < view->Count(); ++index) {
+      const SurfaceBase& plane = *view->GetPlane(index);
+      const u64 skipped = kind == kBottomField && !resource.ownLayout
+                              ? plane.pitch * plane.bytesPerElement / 2
+                              : 0;  // the rows of the other field lie between
+      EXPECT_NE(host.memory.At(plane.GetGpuAddress(), plane.GetAllocationSize() - skipped), nullptr)
+          << "plane " << index << " of view " << kind;
+    }
+  }
+}
+
 class Dx9Resources : public testing::Test {
  protected:
   void SetUp() override {
@@ -30,6 +45,8 @@ class Dx9Resources : public testing::Test {
     host.DestroyDevice();
     EXPECT_EQ(host.CountObjects(), 0u);
   }
+
+  void ExpectRoomForPlanes(VideoResource& resource) { roz::ExpectRoomForPlanes(host, resource); }
 
   Dx9Host host{mmdllInitUMDFuncs, GpuVariant::k130c};
   u32 objects = 0;
@@ -56,6 +73,7 @@ TEST_F(Dx9Resources, OfTheApplicationAreLockedWhereTheHostSays) {
     ASSERT_EQ(resource->Lock(host.device, 0), kResultOk);
     EXPECT_EQ(resource->Lock(host.device, 0), 0) << "twice";
     EXPECT_EQ(resource->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress, host.GetPixels(handle));
+    ExpectRoomForPlanes(*resource);
     EXPECT_EQ(resource->Unlock(host.device), kResultOk);
     EXPECT_EQ(resource->Unlock(host.device), 0);
     host.DestroyResource(handle);
@@ -93,6 +111,27 @@ TEST_F(Dx9Resources, AreRefusedInPoolsThatDontExist) {
   EXPECT_EQ(block.format, 22);
   EXPECT_EQ(block.flags, 0x10);
   host.library.destroyResource(host.device, resource);
+}
+
+TEST(Dx9TiledPictures, HaveTheRoomThatTheyNeed) {
+  for (const GpuVariant variant : {GpuVariant::k135a, GpuVariant::k135b, GpuVariant::k135c}) {
+    SCOPED_TRACE(u32(variant));
+    GetMachine().registry[kAdapterRegistryPath] = {};
+    Dx9Host host(mmdllInitUMDFuncs, variant);
+    host.adapter.SetInformation(12336, 0b101);  // an overlay, and pictures may be tiled
+    ASSERT_TRUE(host.CreateDevice());
+    VideoResource& picture =
+        *host.GetWrapper(host.CreateResource(MakeFourCc("NV12"), 1920, 1088, 0));
+    ASSERT_TRUE(picture.tiledLayoutAvailable);
+    for (const ResourceFormat format :
+         {ResourceFormat::NV12Tiled, ResourceFormat::NV12Stacked, ResourceFormat::NV12}) {
+      ASSERT_EQ(picture.SetupPlanes(host.device), kResultOk);
+      ASSERT_EQ(picture.ChangeLayoutFormat(host.device, format), kResultOk);
+      ExpectRoomForPlanes(host, picture);
+    }
+    host.DestroyDevice();
+    EXPECT_EQ(host.CountObjects(), 0u);
+  }
 }
 
 TEST_F(Dx9Resources, LieWhereTheHeapTypeSays) {

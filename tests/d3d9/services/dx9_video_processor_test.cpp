@@ -1,5 +1,7 @@
 #include "d3d9/services/dx9_video_processor.h"
 
+#include <limits>
+
 #include "core/video/stream_desc.h"
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/video_guids.h"
@@ -66,14 +68,25 @@ TEST_F(VideoProcessor9, DrawsAVideo) {
 }
 
 TEST(BltTimes, SeeRepeatsAndJumps) {
+  constexpr i64 kLast = std::numeric_limits<i64>::max();  // applications may say anything
   struct {
     i64 time, duration;
     u32 resource;
     bool isRepeat, isJump;
   } const frames[] = {
-      {0, 100, 1, false, false},   {0, 100, 1, true, false},   {0, 100, 2, false, false},
-      {150, 100, 2, false, false}, {301, 100, 2, false, true}, {452, 101, 2, false, false},
-      {604, 101, 2, false, true},  {500, 101, 3, false, true}, {500, 101, 3, true, false},
+      {0, 100, 1, false, false},
+      {0, 100, 1, true, false},
+      {0, 100, 2, false, false},
+      {150, 100, 2, false, false},
+      {301, 100, 2, false, true},
+      {452, 101, 2, false, false},
+      {604, 101, 2, false, true},
+      {500, 101, 3, false, true},
+      {500, 101, 3, true, false},
+      {kLast, 100, 3, false, true},
+      {-kLast, 100, 3, false, true},
+      {kLast, 100, 3, false, true},
+      {kLast, kLast - 1000, 3, true, false},
   };
   BltTimes times;
   for (const auto& frame : frames) {

@@ -10,8 +10,8 @@
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/processing_descriptors.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {
@@ -24,11 +24,11 @@ TEST(ProcessingDescriptors, TranslateWhatTheHostSays) {
 
   const ExtendedFormatRecord known = DescribeExtendedFormat(4 | 2 << 12 | 1 << 15);
   EXPECT_EQ(known.sampleFormat, 4u);
-  EXPECT_EQ(known.nominalRange, 2u);
-  EXPECT_EQ(known.transferMatrix, 1u);
+  EXPECT_EQ(known.color.range, ColorRange::Studio);
+  EXPECT_EQ(known.color.matrix, YuvMatrix::Bt709);
   const ExtendedFormatRecord unknown = DescribeExtendedFormat(3 << 12 | 3 << 15);
-  EXPECT_EQ(unknown.nominalRange, 0u);
-  EXPECT_EQ(unknown.transferMatrix, 0u);
+  EXPECT_EQ(unknown.color.range, ColorRange::Unknown);
+  EXPECT_EQ(unknown.color.matrix, YuvMatrix::Unknown);
 
   const ProcessorQueryInfo video = DescribeProcessor(
       {.video = {.format = kNv12, .inputRate = {0x80000000, 1}, .outputRate = {60, 0}}});

@@ -140,6 +140,7 @@ void Application::UseProcessor(const Guid& guid, const D3DDDI_VIDEODESC& video) 
     if (subStreamFormatCount != 0) List<u32>(kCapsProcessorSubStreamFormatCount, &input);
     DxvaProcessorCaps caps = {};
     EXPECT_EQ(Ask(kCapsProcessorCaps, &input, &caps), kHrOk);
+    EXPECT_EQ(caps.outputFormat, target);
     for (u32 control = 1; control <= 8; control *= 2) {
       if ((caps.procAmpControls & control) == 0) continue;
       DxvaProcessorInput ranged = input;

@@ -126,6 +126,16 @@ TEST_F(SubmissionTest, RefusesWhatItCannotSubmit) {
   ASSERT_EQ(work.decodeTarget->Lock(&device, 0), kResultOk);
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   work.decodeTarget->Unlock(&device);
+  VideoResource* shown = nullptr;  // locked through a copy, which would come back over the picture
+  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = 6});
+  void* address;
+  ASSERT_EQ(shown->LockThroughShadow(&device, 0, &address, nullptr), kResultOk);
+  device.submissions.clear();
+  std::swap(shown, work.decodeTarget);
+  EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
+  std::swap(shown, work.decodeTarget);
+  device.DestroyResource(shown);
+  device.submissions.clear();
 
   device.commandSpaceIsFull = true;
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);

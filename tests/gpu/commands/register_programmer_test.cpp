@@ -222,6 +222,11 @@ TEST(RegisterJobWriter, ProgramsTheEngineOfTheDecoderBlock) {
   EXPECT_TRUE(device.submissions.empty());
 
   std::ranges::fill(job.tables, job.startTable);
+  VideoResource* const output = job.output;
+  device.CreateResource(&job.output, 64, 32, ResourceFormat::NV12Stacked, {.heapType = 5});
+  EXPECT_EQ(writer->EmitJob(&device, job), 0) << "two fields have no common address";
+  device.DestroyResource(job.output);
+  job.output = output;
   device.SetSetting(kSetting_HWKDX_Serialize, 0);
   ASSERT_EQ(writer->EmitJob(&device, job), kResultOk);
   ASSERT_EQ(device.submissions.size(), 1);

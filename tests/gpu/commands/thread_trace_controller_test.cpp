@@ -90,6 +90,19 @@ TEST_F(ThreadTrace, StartProgramsEveryEngine) {
   EXPECT_EQ(TakeWrites(), (std::vector<std::pair<u32, u32>>{{0xC343, 0x20000005}}));
 }
 
+TEST_F(ThreadTrace, AsksForRoomForAllCounters) {
+  for (u32 index = 0; index < 16; ++index) trace.AddPerfCounter(index, index);
+  ASSERT_EQ(trace.Start(&device, buffers, kBytes), kResultOk);
+  const auto writes = TakeWrites();
+  ASSERT_EQ(trace.Stop(&device), kResultOk);
+  device.submissions.clear();
+
+  device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+  device.givesOnlyWhatIsAsked = true;
+  ASSERT_EQ(trace.Start(&device, buffers, kBytes), kResultOk);
+  EXPECT_EQ(TakeWrites(), writes);
+}
+
 TEST_F(ThreadTrace, CommandsJoinTheBatchOfAPass) {
   CommandWriter* const writer = device.GetAuxObject(kEngineMain);
   writer->Initialize(1000, false);

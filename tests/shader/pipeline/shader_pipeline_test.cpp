@@ -121,6 +121,16 @@ TEST(ShaderPipelines, DescribeTheirSurfaces) {
   }
 }
 
+TEST(ShaderPipelines, RefusePicturesWithoutThePlanesOfTheOutput) {
+  PipelineScene scene(GpuVariant::k110a);
+  VideoResource *const video = scene.Make(Format::NV12), *const packed =
+                                                             scene.Make(Format::XRGB8888);
+  for (const u32 mix : {31u, 32u}) {
+    EXPECT_EQ(scene.Run(mix, {video, packed, video}, {Float(0.5f)}), kResultFailed) << mix;
+    EXPECT_EQ(scene.Run(mix, {video, video, packed}, {Float(0.5f)}), kResultFailed) << mix;
+  }
+}
+
 TEST(ShaderPipelines, CopyAsMuchAsTheOutputTakes) {
   PipelineScene scene(GpuVariant::k110a);
   VideoResource *const to = scene.Make(Format::NV12, 128, 32), *const from = scene.Make(
@@ -157,7 +167,7 @@ TEST(ShaderPipelines, ReturnTheirMatrix) {
   PipelineScene scene(GpuVariant::k110a);
   VideoResource* const picture = scene.Make(Format::NV12);
   f32 rows[12];
-  ColorConversionMatrix(&scene.device, kMatrixFromBt709Full, nullptr, true, false)
+  ColorConversionMatrix(&scene.device, kMatrixFromBt709ToStudio, nullptr, true, false)
       .GetWithScaledOffsets(rows);
   EXPECT_EQ(scene.Run(19, {picture, picture}, Words(12)), kResultFailed) << "one is missing";
   for (u32 i = 0; i < 12; ++i) EXPECT_EQ(scene.last[i], Float(rows[i])) << i;

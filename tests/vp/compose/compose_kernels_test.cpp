@@ -170,14 +170,14 @@ TEST(CompositionKernels, ScaleHalfFloats) {
   }
 }
 
-TEST(CompositionKernels, TakeMatricesInTheOrderOfTheOutput) {
+TEST(CompositionKernels, TakeMatricesForBlueFirst) {
   using Row = std::array<f32, 4>;
   constexpr u32 kHdrVideo = 110, kConversion = 6, kGamut = 17;
-  for (const bool isBgra : {false, true}) {
-    KernelScene scene(isBgra ? Format::ABGR8888 : Format::XRGB8888);
+  for (const Format format : {Format::ABGR8888, Format::XRGB8888}) {
+    KernelScene scene(format);
     scene.AddInput(kP010);
     ASSERT_EQ(scene.Draw(204), kResultOk);
-    EXPECT_EQ(scene.Get<Row>(kHdrVideo, kGamut), isBgra ? (Row{1, 2, 3, 0}) : (Row{7, 8, 9, 0}));
+    EXPECT_EQ(scene.Get<Row>(kHdrVideo, kGamut), (Row{7, 8, 9, 0}));
     EXPECT_EQ(scene.Get<Row>(kHdrVideo, kConversion + 1)[3], 0) << "no offsets";
   }
   KernelScene scene(Format::XRGB8888);

@@ -197,16 +197,18 @@ TEST(CompositionRequests, ChooseTheirColorsBySizeOrEntry) {
     u32 width, height, flags, matrix, range, mode;
   } const rows[] = {{768, 576, 0, 0, 0, 0},
                     {769, 576, 0, 0, 0, 2},
-                    {769, 576, kPcomHasColorMatrix, 1, 1, 1},
-                    {768, 576, kPcomHasColorMatrix, 2, 1, 3},
+                    {769, 576, kPcomHasColorMatrix, 1, 1, kMatrixFromBt601Full},
+                    {768, 576, kPcomHasColorMatrix, 2, 1, kMatrixFromBt709Full},
                     {769, 576, kPcomHasColorMatrix, 2, 7, 2}};
   for (const Row& row : rows) {
     PcomStreamEntry entry;
     entry.flags = row.flags;
     entry.colorMatrix = row.matrix;
     entry.colorRange = row.range;
-    const VideoResource* const surface = scene.Make(Format::NV12, row.width, row.height);
-    EXPECT_EQ(SelectPcomMode(entry, surface), row.mode) << row.width << ' ' << row.matrix;
+    VideoResource* const surface = scene.Make(Format::NV12, row.width, row.height);
+    scene.layers.CreatePcomBltRequest(&scene.device, surface, entry, {});
+    const PcomBltRequest& request = *scene.layers.GetRequest(scene.layers.GetCount() - 1);
+    EXPECT_EQ(request.conversion->matrixId, row.mode) << row.width << ' ' << row.matrix;
   }
 }
 

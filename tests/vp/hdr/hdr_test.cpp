@@ -134,10 +134,12 @@ class HdrPictures : public Pictures {
   HdrProcessor processor;
 };
 
-constexpr HdrColorDescription kPq2020 = {true, 3, 1, 1}, kGamma709 = {true, 1, 1, 0};
+constexpr ColorSpace kPq2020 = {YuvMatrix::Bt2020, ColorRange::Studio, ColorTransfer::Pq,
+                                ColorPrimaries::Bt2020},
+                     kGamma709 = {YuvMatrix::Bt709, ColorRange::Studio, ColorTransfer::Gamma,
+                                  ColorPrimaries::Bt709};
 
-HdrConversion Describe(u32 transfer, const HdrColorDescription& source,
-                       const HdrColorDescription& target) {
+HdrConversion Describe(u32 transfer, const ColorSpace& source, const ColorSpace& target) {
   return {transfer, &kBt2020Display, &kBt709Display, source, target};
 }
 
@@ -249,7 +251,7 @@ TEST(HdrProcessors, SayWhenNothingWasDrawn) {
   EXPECT_EQ(pictures.Convert(p010, rgb, hdr), kResultFailed);
   EXPECT_EQ(pictures.Convert(rgb, rgb, hdr), kResultFailed) << "without chroma";
   HdrConversion unknown = hdr;
-  unknown.target.colorSpace = 2;
+  unknown.target.primaries = ColorPrimaries::Unknown;
   EXPECT_EQ(pictures.Convert(p010, p010, unknown), kResultFailed);
   const ColorConversionMatrix matrix(&pictures.device, kMatrixFromBt709, nullptr, false, false);
   EXPECT_EQ(pictures.processor.ConvertToRgbHdr(&pictures.device, rgb, p010, {0, 0, NAN, 32},

@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
 #include "core/ptr_list.h"
 #include "core/video/surface_blitter.h"
+#include "gpu/family/gpu_family_factory.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/legacy/stabilisation/published_tweaks.h"
 #include "vp/legacy/k100_video_process.h"
+#include "vp/video_processor_caps.h"
 
 namespace roz {
 namespace {
@@ -206,20 +209,40 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
   EXPECT_TRUE(moved.ends_with("| T 0,0,64,16<? 0,8,64,24")) << moved;
 }
 
-TEST(Substreams, NeverCostTheVideo) {
-  for (const GpuVariant variant : {GpuVariant::k130c, GpuVariant::k142a}) {
-    for (const ResourceFormat format : {P010, UYVY}) {
-      struct Test : Processor {
-        using Processor::Processor;
-        void TestBody() override {}
-      } test(variant);
-      SampleDesc substream;
-      substream.surface = test.Add(AYUV8888, 8, 8, 'U');
-      substream.source = substream.destination = {0, 0, 8, 8};
-      test.request.subStreams[0] = &substream;
-      test.request.subStreamCount = 1;
-      const std::string log = test.Blt(format, XRGB8888, {0, 0, 64, 32});
-      EXPECT_EQ(test.result, kResultOk) << u32(variant) << ' ' << u32(format) << ": " << log;
+// Those that are offered are drawn. Others never cost the video.
+TEST(Substreams, AreDrawnWhereTheyAreOffered) {
+  struct Test : Processor {
+    explicit Test(GpuVariant variant) : Processor(variant) {
+      scene.device.kernelLibrary = scene.device.shell->factory->CreateKnvKernelLibrary();
+      if (scene.device.kernelLibrary != nullptr) scene.device.kernelLibrary->Initialize();
+    }
+    ~Test() override {
+      if (scene.device.kernelLibrary != nullptr) {
+        scene.device.kernelLibrary->ReleaseAll(&scene.device);
+      }
+    }
+    void TestBody() override {}
+  };
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    for (const ResourceFormat format : {NV12, YUY2, UYVY, P010}) {
+      Test test{GpuVariant(variant)};
+      const auto caps = test.scene.device.shell->factory->CreateVideoProcessorCaps();
+      PlaneResourceDescBase video;
+      video.format = format;
+      for (const ResourceFormat target : caps->GetRenderTargetFormats(video)) {
+        SCOPED_TRACE(testing::Message() << variant << ": " << u32(format) << " to " << u32(target));
+        SampleDesc substream;
+        substream.surface = test.Add(AYUV8888, 8, 8, 'U');
+        substream.source = substream.destination = {0, 0, 8, 8};
+        test.request.subStreams[0] = &substream;
+        test.request.subStreamCount = 1;
+        const std::string log = test.Blt(format, target, {0, 0, 64, 32});
+        EXPECT_EQ(test.result, kResultOk) << log;
+        video.targetFormat = target;
+        const bool isOffered = !caps->GetSubStreamFormats(video).empty();
+        const bool isDrawn = log.find('~') != std::string::npos;  // all else is the blitter's
+        EXPECT_EQ(isDrawn, isOffered) << log;
+      }
     }
   }
 }

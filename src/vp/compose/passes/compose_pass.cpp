@@ -104,13 +104,13 @@ i32 PassWriter::ChooseJobTag() const {
 // Videos give luma in the first texture and V and U in the second, whatever their format.
 void PassWriter::AddTextures() {
   constexpr u8 kAll[] = {0, 1, 2, 3}, kLuma[] = {0, 4, 4, 4}, kChroma[] = {1, 0, 4, 4},
-               kPackedChroma[] = {3, 1, 4, 4};
+               kPackedChroma[] = {3, 1, 4, 4}, kExchanged[] = {2, 1, 0, 3};
   const bool readsYuv10 = pass_.passId == 228 || pass_.passId == 229;
   for (u32 i = 0; i < inputCount_; ++i) {
     const PassInput& input = pass_.inputs[i];
     if (!stack_.IsVideo(i)) {
       AddTexture(input.plane, readsYuv10 && i == 0 ? SurfaceFormat::RGB10A2 : input.plane->format,
-                 kAll);
+                 input.hasRedFirst ? kExchanged : kAll);
     } else if (input.chroma != nullptr) {
       AddTexture(input.plane, input.plane->format, kLuma);
       AddTexture(input.chroma, input.chroma->format, kChroma);

@@ -132,7 +132,7 @@ void MultiScaleDetailFilter::ReleaseResources(VideoDevice*) {
 }
 
 Result MultiScaleDetailFilter::Run(VideoDevice* device, VideoResource* picture, f32 scale,
-                                   u32 range) {
+                                   ColorRange range) {
   constexpr u32 kAllLevels = 8;
   const CapManager* const manager = device->GetCapManager();
   const auto query = [&](FeatureId feature) {
@@ -231,11 +231,11 @@ Result MultiScaleDetailFilter::RunLevel(VideoDevice* device, SurfaceBase* luma, 
   }
 }
 
-Result MultiScaleDetailFilter::RenderResult(VideoDevice* device, SurfaceBase* to, u32 range) {
-  enum Range : u32 { kFull = 1, kNarrow = 3 };
+Result MultiScaleDetailFilter::RenderResult(VideoDevice* device, SurfaceBase* to,
+                                            ColorRange range) {
   constexpr u32 kOffset = 32;  // of the constants
-  const f32 black = range == kFull ? 0 : range == kNarrow ? 48 : 16;
-  const f32 white = range == kFull ? 255 : range == kNarrow ? 208 : 235;
+  const f32 black = range == ColorRange::Full ? 0 : 16;
+  const f32 white = range == ColorRange::Full ? 255 : 235;
   Result result = lastPass_.SetThreads(device, CountElements(*to) * to->height, 1);
   if (result == kResultOk) {
     result = SetConstants(device, &lastPass_, kOffset, *to, black, white, 0);
@@ -243,7 +243,8 @@ Result MultiScaleDetailFilter::RenderResult(VideoDevice* device, SurfaceBase* to
   return result == kResultOk ? lastPass_.Run(device, {to, output_.GetPlane()}) : result;
 }
 
-Result MultiScaleDetailFilter::Compare(VideoDevice* device, VideoResource* picture, u32 range) {
+Result MultiScaleDetailFilter::Compare(VideoDevice* device, VideoResource* picture,
+                                       ColorRange range) {
   if (comparison_ < 1 || comparison_ > i32(std::size(kComparisons))) return kResultOk;
   const auto getPlane = [&](const Area& area) {
     VideoResource* const surface = area.surface == kPicture ? picture : comparedPicture_.Get();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/video/color_space.h"
 #include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
@@ -12,9 +13,8 @@ class MultiScaleDetailFilter : public RootObject {
 
   void ReleaseResources(VideoDevice*);
 
-  // `scale`: how much larger the picture is than its source. `range`: that of its luma, as hosts
-  // number them.
-  Result Run(VideoDevice*, VideoResource* picture, f32 scale, u32 range);
+  // `scale`: how much larger the picture is than its source.
+  Result Run(VideoDevice*, VideoResource* picture, f32 scale, ColorRange range);
 
  private:
   static constexpr u32 kLevels = 3;
@@ -25,8 +25,8 @@ class MultiScaleDetailFilter : public RootObject {
 
   Result CreateResources(VideoDevice*, const VideoResource& picture);
   Result RunLevel(VideoDevice*, SurfaceBase* luma, u32 level);
-  Result RenderResult(VideoDevice*, SurfaceBase* to, u32 range);
-  Result Compare(VideoDevice*, VideoResource* picture, u32 range);
+  Result RenderResult(VideoDevice*, SurfaceBase* to, ColorRange range);
+  Result Compare(VideoDevice*, VideoResource* picture, ColorRange range);
 
   i32 levelCount_ = kLevels;
   struct Constants {

@@ -105,14 +105,14 @@ Result ProcAmpShaderPass::RenderYuy2(VideoDevice* device, const f32 procAmp[4], 
                       Register(2, 0, gains.cross, 0, -gains.cross)});
 }
 
-// The same program, which expects luma where chroma is.
+// The same program over U, Y, V, Y.
 Result ProcAmpShaderPass::RenderUyvy(VideoDevice* device, const f32 procAmp[4], SurfaceBase* to,
                                      SurfaceBase* from, const FloatRect& rect) {
   const Gains gains(procAmp);
   return DrawProcAmp(device, 38, {to, from, rect, rect, RGBA8},
-                     {Register(0, gains.contrast, gains.cross, gains.contrast, -gains.cross),
-                      Register(1, gains.lumaOffset, gains.uOffset, gains.lumaOffset, gains.vOffset),
-                      Register(2, 0, gains.same, 0, gains.same)});
+                     {Register(0, gains.same, gains.contrast, gains.same, gains.contrast),
+                      Register(1, gains.uOffset, gains.lumaOffset, gains.vOffset, gains.lumaOffset),
+                      Register(2, gains.cross, 0, -gains.cross, 0)});
 }
 
 Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4],

@@ -125,7 +125,7 @@ TEST_F(Detail, CopiesWithoutSharpening) {
 // --- Details of enlarged pictures
 
 struct ScaledDetail : EnhanceScene<MultiScaleDetailFilter> {
-  void Run(VideoResource* picture, f32 scale, u32 range = 0) {
+  void Run(VideoResource* picture, f32 scale, ColorRange range = ColorRange::Unknown) {
     EXPECT_EQ(filter.Run(device, picture, scale, range), kResultOk);
   }
   PublishedTweaks tweaks{*scene.device.shell};
@@ -155,17 +155,17 @@ TEST_F(ScaledDetail, ChoosesItsStrength) {
 }
 
 TEST_F(ScaledDetail, CoversEveryPicture) {
-  Run(Add(1920, 1080, "Yy"), 1, 1);
+  Run(Add(1920, 1080, "Yy"), 1, ColorRange::Full);
   const size_t count = created.all.size();
   EXPECT_EQ(ReadConstants<u32>(0, 0, 2), (Words{512, 540}));
   EXPECT_EQ(ReadConstants<u32>(2, 0, 2), (Words{512, 1080}));
   EXPECT_EQ(ReadConstants<u32>(4, 0, 2), (Words{2025 * 256, 1}));
   EXPECT_EQ(ReadConstants<u32>(5, 32, 4), (Words{1920, 1080, 480, 512}));
   EXPECT_EQ(ReadConstants<f32>(5, 48, 2), (Floats{0, 255}));
-  Run(Add(8, 16, "Yy"), 1, 3);
+  Run(Add(8, 16, "Yy"), 1, ColorRange::Studio);
   EXPECT_EQ(created.all.size(), count) << "the buffers are large enough";
   EXPECT_EQ(ReadConstants<u32>(0, 0, 2), (Words{256, 8}));
-  EXPECT_EQ(ReadConstants<f32>(5, 48, 2), (Floats{48, 208}));
+  EXPECT_EQ(ReadConstants<f32>(5, 48, 2), (Floats{16, 235}));
 }
 
 TEST_F(ScaledDetail, ShowsBothForComparison) {

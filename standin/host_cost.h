@@ -1,0 +1,64 @@
+#pragma once
+
+#include <atomic>
+
+#include "platform/types.h"
+
+namespace roz {
+
+// What the library asks of its host. The numbers don't depend on the machine's speed.
+struct HostCost {
+  std::atomic<u32> submissions = 0, words = 0;
+  std::atomic<u32> emptyCalls = 0;    // commits without words, returns of space that nobody holds
+  std::atomic<u32> hostCalls = 0;     // all of them
+  std::atomic<u32> waitingLocks = 0;  // on memory that work of the same frame uses
+  std::atomic<u32> allocations = 0;   // of the stand-ins, while they answered
+
+  // Tells apart what the stand-ins allocate; whoever counts allocations sets it.
+  u32 (*countAllocations)() = nullptr;
+
+  // Resources keep the number of the last frame that used them.
+  std::atomic<u32> frame = 1;
+
+  void Commit(u32 wordCount) {
+    ++(wordCount != 0 ? submissions : emptyCalls);
+    words += wordCount;
+  }
+  void Lock(u32 lastFrame, bool mayWait) {
+    if (mayWait && lastFrame == frame) ++waitingLocks;
+  }
+};
+
+// One call of the library, as long as the host answers it.
+class CostOfCall {
+ public:
+  explicit CostOfCall(HostCost& cost) : cost_(cost), before_(Count()) { ++cost_.hostCalls; }
+  ~CostOfCall() { cost_.allocations += Count() - before_; }
+  CostOfCall(const CostOfCall&) = delete;
+
+ private:
+  u32 Count() const { return cost_.countAllocations != nullptr ? cost_.countAllocations() : 0; }
+
+  HostCost& cost_;
+  const u32 before_;
+};
+
+// Puts a counter before callbacks of the host that `GetHost` finds.
+template <auto GetHost, auto kMember, typename Callbacks, typename Result, typename Device,
+          typename... Arguments>
+void CountCallsOf(Callbacks& callbacks, Result (*Callbacks::*)(Device, Arguments...)) {
+  static Result (*answer)(Device, Arguments...);
+  answer = callbacks.*kMember;
+  if (answer == nullptr) return;
+  callbacks.*kMember = [](Device device, Arguments... arguments) -> Result {
+    const CostOfCall call(GetHost(device).cost);
+    return answer(device, arguments...);
+  };
+}
+
+template <auto GetHost, auto... kMembers, typename Callbacks>
+void CountCalls(Callbacks& callbacks) {
+  (CountCallsOf<GetHost, kMembers>(callbacks, kMembers), ...);
+}
+
+}  // namespace roz

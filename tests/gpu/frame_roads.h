@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "gpu/family/gpu_variant.h"
+#include "standin/gpu.h"
+#include "standin/host_cost.h"
+
+namespace roz {
+
+// What one frame costs: the library's part of it, whatever the machine's speed.
+struct FrameCost {
+  u32 submissions = 0, emptyCalls = 0, words = 0;  // as in HostCost
+  u32 draws = 0, dispatches = 0;
+  u32 hostCalls = 0, waitingLocks = 0, allocations = 0;
+};
+
+// An application that does the same with one frame after the other.
+class FrameRoad {
+ public:
+  FrameRoad(HostCost&, const Gpu&);  // of the host that the road has
+  virtual ~FrameRoad() = default;
+
+  virtual bool Open() = 0;
+  virtual void Close() = 0;
+  bool PlayNext();
+
+  // Of the next frames, the most of each; false when one fails.
+  bool Measure(u32 frames, FrameCost* out);
+
+ private:
+  virtual bool Play() = 0;
+  FrameCost ReadTotals() const;
+
+  HostCost& cost_;
+  const Gpu& gpu_;
+};
+
+struct FrameRoadEntry {
+  const char* name;
+  std::unique_ptr<FrameRoad> (*make)();
+  bool isLean;  // one submission, nothing allocated: it stays so
+};
+
+std::span<const FrameRoadEntry> GetFrameRoads();
+
+}  // namespace roz
