@@ -74,18 +74,6 @@ u32 PackColor(const f32 color[4]) {
   return toByte(color[3]) << 24 | toByte(color[0]) << 16 | toByte(color[1]) << 8 | toByte(color[2]);
 }
 
-// Input and output of a request lie one behind the other. The input begins with its size, which
-// some requests count without the word itself.
-u32 GetInputBytes(u32 code, const u8* input, u32 bytes) {
-  constexpr u32 kGeneralRequest = 0x03000000, kSurfacePlacement = 0x01003703;
-  constexpr u32 kOpenEngineUse = 0x03004D03;  // has no input
-  if (code == kOpenEngineUse || bytes < sizeof(u32)) return 0;
-  u32 size;
-  std::memcpy(&size, input, sizeof(size));
-  if (code == kGeneralRequest || code == kSurfacePlacement) size += sizeof(u32);
-  return std::min(size, bytes);
-}
-
 }  // namespace
 
 Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant) : adapter(variant), create_(create) {
@@ -230,7 +218,7 @@ void Dx11Host::FillCallbacks() {
     auto& header = *static_cast<HostEscapeHeader11*>(block->buffer);
     u8* const in = static_cast<u8*>(block->buffer) + sizeof(header);
     const u32 bytes = block->bufferBytes - sizeof(header);
-    const u32 inBytes = GetInputBytes(header.code, in, bytes);
+    const u32 inBytes = GetInputBytes(header.code, {in, bytes});
     header.status = host.driver.Call(header.code, inBytes, in, bytes - inBytes, in + inBytes);
     return 0;
   };

@@ -84,6 +84,19 @@ void Dx9Host::DestroyDevice() {
   shell = nullptr;
 }
 
+void Dx9Host::SwitchDisplay(bool isOn) {
+  constexpr u32 kDisplayEvent = 5, kRefresh = 60;
+  constexpr KernelDriver::Display kDisplay = {1920, 1080};
+  driver.displays[0] = isOn ? kDisplay : KernelDriver::Display{};
+  u32 event[24] = {sizeof(event), isOn};
+  if (isOn) {
+    event[9] = kDisplay.width;
+    event[10] = kDisplay.height;
+    event[11] = kRefresh;
+  }
+  library.notifyHostEvent(device, kDisplayEvent, event);
+}
+
 u32 Dx9Host::CountObjects() const {
   return resources_.Count() + contexts_.Count() - 1 + fences_.Count() + engineIds_ + overlayCount_;
 }

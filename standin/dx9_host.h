@@ -34,6 +34,9 @@ class Dx9Host {
   bool CreateDevice();
   void DestroyDevice();
 
+  // Tells the library of the displays that are on: the first one, or none.
+  void SwitchDisplay(bool isOn);
+
   // An entry of the device-function table.
   template <typename Arguments>
   HResult Call(u32 index, Arguments* arguments) {

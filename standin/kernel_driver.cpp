@@ -29,7 +29,32 @@ constexpr u32 kLevelCount = 0x00C00035, kLevels = 0x00C00036;
 
 constexpr u32 kFeatureHeaderWords = 17;
 
+// Most inputs begin with their size. These have a fixed one,
+constexpr struct {
+  u32 code, bytes;
+} kFixedInputs[] = {{kOpenEngineUse, 0}, {0x03004E03, 64}, {0x0300AC03, 64},
+                    {0x01000B03, 80},    {0x01001603, 8},  {0x08000103, 64}};
+
+// and the size of these doesn't count the word that it stands in.
+constexpr u32 kInputsWithoutSizeWord[] = {
+    kGeneralRequest, 0x02000000,       0x01003703,     kDecodeAndEncodeCapabilities,
+    0x03002903,      0x03002A03,       0x03005603,     0x03005703,
+    0x06003203,      kPublishFeatures, kWriteFeatures, kReadFeatures};
+
 }  // namespace
+
+u32 GetInputBytes(u32 code, std::span<const u8> request) {
+  u32 size = 0;
+  const auto* const fixed =
+      std::ranges::find(kFixedInputs, code, [](auto row) { return row.code; });
+  if (fixed != std::end(kFixedInputs)) {
+    size = fixed->bytes;
+  } else if (request.size() >= sizeof(size)) {
+    std::memcpy(&size, request.data(), sizeof(size));
+    if (std::ranges::count(kInputsWithoutSizeWord, code) != 0) size += sizeof(size);
+  }
+  return std::min(size, u32(request.size()));
+}
 
 KernelDriver::KernelDriver() {
   FillTable();

@@ -11,6 +11,9 @@
 
 namespace roz {
 
+// How much of a request is its input, where input and output lie one behind the other.
+u32 GetInputBytes(u32 code, std::span<const u8> request);
+
 // The kernel driver behind every host: answers requests by their code. A query that travels inside
 // the general request 0x03000000 goes by its own code. Whatever the table does not know succeeds
 // and leaves the output as it came. At first it describes a machine on which everything may run:

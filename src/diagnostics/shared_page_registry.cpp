@@ -160,9 +160,9 @@ Result SharedPageRegistry::Register(VideoDevice* device, u32 level, EngineKind e
 
   const bool getsPage = heapHandles_[*heap] == 0 ||
                         std::ranges::none_of(registrations_, [=](const Registration& other) {
-                          return other.isInUse && other.engine == engine;
+                          return other.isInUse && other.device == device && other.engine == engine;
                         });
-  *place = {.isInUse = true, .level = level, .engine = engine, .heap = *heap};
+  *place = {.isInUse = true, .device = device, .level = level, .engine = engine, .heap = *heap};
   const auto number = u32(place - registrations_);
 
   // Requests either travel through the engine's context, or the context is opened with theirs.
@@ -247,7 +247,10 @@ Result SharedPageRegistry::ClosePage(VideoDevice& device, Registration& registra
   if (!registration.hasPage) return kResultOk;
   registration.hasPage = false;
   for (Registration& other : registrations_) {
-    if (!other.isInUse || other.hasPage || other.engine != registration.engine) continue;
+    if (!other.isInUse || other.hasPage || other.device != registration.device ||
+        other.engine != registration.engine) {
+      continue;
+    }
     other.hasPage = true;
     other.pageAddress = registration.pageAddress;
     other.pageHandle = registration.pageHandle;

@@ -23,11 +23,10 @@ class SharedPageRegistry : public RootObject {
   Result Refresh(VideoDevice* device);  // reads the levels, if nobody has yet
   u32 GetEncoderClock(VideoDevice* device);
 
-  // The first encoder on an engine also gets a page, which stands for the host's context of the
-  // engine and lives until the last one is gone; where no request is open for its heap, or power is
-  // managed by context, each gets one.
-  // Without a page the two words stay as they are, and so does the index for an engine without
-  // levels.
+  // The first encoder on an engine of a device also gets a page, which stands for the host's
+  // context of the engine and lives until the last one is gone; where no request is open for its
+  // heap, or power is managed by context, each gets one. Without a page the two words stay as they
+  // are, and so does the index for an engine without levels.
   Result Register(VideoDevice* device, u32 level, EngineKind engine, u32* index, u32* pageAddress,
                   u32* pageHandle);
   // The registry knows the page itself, so encoders need not name theirs.
@@ -41,6 +40,7 @@ class SharedPageRegistry : public RootObject {
  private:
   struct Registration {
     bool isInUse = false;
+    const VideoDevice* device = nullptr;  // only to compare
     u32 level = 0;
     EngineKind engine = kEngineKex;
     u32 heap = 0;

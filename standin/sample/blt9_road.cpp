@@ -21,6 +21,7 @@ bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
       .guid = &guid, .video = video, .targetFormat = kD3dX8R8G8B8};
   bool isOk = host.Call(kCreate, &create) == 0;
   for (i64 time = 0; isOk && time < 4; ++time) {
+    if (time == 1 || time == 2) host.SwitchDisplay(time == 2);  // it sleeps for a picture
     constexpr i32 kOne = 0x10000;
     const DxvaVideoSample sample = {.start = time,
                                     .end = time + 1,

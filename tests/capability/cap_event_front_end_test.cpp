@@ -52,18 +52,19 @@ TEST(CapEventFrontEnd, DropsTheEventsOfADetachedDeviceWhileAnotherWaitsForIts) {
   FrontEndFixture fixture(true);
   std::promise<void> isRunning, isDetached;
   fixture.log.onCall = [&](const std::string& call) {
-    if (call != "add 1") return;
+    if (call != "register 1") return;
     isRunning.set_value();
     isDetached.get_future().wait();
   };
   fixture.frontEnd->NotifyPowerEvent(&fixture.device);
   fixture.frontEnd->NotifyPowerEvent(&fixture.other);
+  fixture.frontEnd->RegisterDecodeStream(&fixture.other, {}, 7);
   std::thread waiting([&] { fixture.frontEnd->AddPerformanceClient(&fixture.other, true); });
   isRunning.get_future().wait();
   fixture.frontEnd->DetachDevice(&fixture.device);
   isDetached.set_value();
   waiting.join();
-  EXPECT_EQ(fixture.TakeCalls(), (Calls{"power 1", "add 1"}));
+  EXPECT_EQ(fixture.TakeCalls(), (Calls{"power 1", "register 1", "registered 1", "add 1"}));
 }
 
 TEST(CapEventFrontEnd, StartsNoEventWhilePaused) {

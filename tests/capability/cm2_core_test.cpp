@@ -117,6 +117,44 @@ TEST_F(RecordCore, ChoosesALevelForWhatPlays) {
   EXPECT_EQ(power().GetState(), 0x10001u);
 }
 
+// The driver refuses while the GPU is reset, say.
+TEST_F(RecordCore, EndsTheLoadOfClientsThatAreGone) {
+  constexpr u32 kSetState = 0x01001603;
+  core.AddPerformanceClient(host->device);
+  host->driver.Refuse(kSetState);
+  core.RemovePerformanceClient(host->device);
+  EXPECT_NE(power().GetState(), 0u);
+  host->driver.Refuse(kSetState, 0);
+  core.AddPerformanceClient(host->device);
+  core.RemovePerformanceClient(host->device);
+  EXPECT_EQ(power().GetState(), 0u);
+
+  core.AddPerformanceClient(host->device);
+  core.RegisterDecodeStream(host->device, {.width = 64, .height = 64, .codec = 2}, 1);
+  core.ForgetDevice(host->device);  // with a decoder that nobody closed
+  EXPECT_EQ(power().GetState(), 0u);
+  EXPECT_EQ(core.UnregisterDecodeStream(host->device, 1), kResultFailed);
+}
+
+TEST_F(RecordCore, KnowsClockClientsByTheirFirstWord) {
+  constexpr u32 kExchangeValue = 0x00C00033, kFirst = 77;
+  Set(kSetting_Cm_EnableContextBasedPowerManagement, 0);
+  u32 last = kFirst;
+  host->driver.SetAnswer(kExchangeValue, [&](std::span<const u32> in, std::span<u32> out) -> u32 {
+    EXPECT_EQ(in[7], last);
+    out[3] = ++last;
+    return 0;
+  });
+  core.SetStreamState({.sourceWidth = 1920, .sourceHeight = 1080});
+  core.AddClockClient(kFirst);
+  core.RequestClocks(host->device, 500, 600);
+  core.RequestClocks(host->device, 700, 600);
+  EXPECT_EQ(last, kFirst + 2);
+  EXPECT_EQ(core.RemoveClockClient(kFirst), kResultOk);
+  core.RequestClocks(host->device, 900, 600);
+  EXPECT_EQ(last, kFirst + 2);
+}
+
 TEST_F(RecordCore, ComputesOnceForTheSameDescription) {
   core.SetStreamInfoDX9(host->device, stream);
   const u32 before = policy->evaluations;
@@ -195,6 +233,30 @@ TEST_F(PlayingMachine, EarlierGpusAnswerFromTheBuiltInModel) {
     EXPECT_EQ(Current(FeatureId::Deinterlacing), row.deinterlacing);
     EXPECT_EQ(Current(FeatureId::Denoise), row.denoise);
     EXPECT_EQ(host->driver.CountRequests(kClockRequest), 1u);
+  }
+
+  const ModeSet composed = host->shell->capManager->GetCore()->GetPcomSupportedModes();
+  EXPECT_EQ(composed.maxPcomWidth, 8192u);
+  EXPECT_EQ(composed.maxPcomFrameRate, 60u);
+}
+
+TEST_F(PlayingMachine, FeaturesReturnWithTheDisplay) {
+  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
+    SCOPED_TRACE(u32(variant));
+    Start(variant);
+    TellPower(3);
+    TellSettings();
+    TellDisplays();
+    Describe();
+    const u32 before = Current(FeatureId::Deinterlacing);
+    EXPECT_NE(before, 0u);
+    for (const bool isOn : {false, false, true}) {
+      host->SwitchDisplay(isOn);
+      host->shell->worker->RunPendingJobs(host->device);
+      Describe();
+    }
+    EXPECT_EQ(Current(FeatureId::Deinterlacing), before);
+    host.reset();
   }
 }
 

@@ -178,6 +178,22 @@ TEST_F(ExternalRequests, ListModes) {
   EXPECT_EQ(entries[0].modes, 4u);
 }
 
+// Only the classic settings have parameters; a preset's rows are no others' by chance.
+TEST_F(ExternalRequests, ListParametersOfClassicSettings) {
+  DriverSettings& settings = *device.shell->settings;
+  settings.ReadSettings("SYSTEM");
+  device.shell->infoProvider = std::make_unique<PlatformInfoProvider>(*device.shell);
+  for (const bool isClassic : {false, true}) {
+    settings.values[kSetting_ZELNextVideoSettings_NA] = isClassic;
+    device.shell->featureState = CreateFeatureState(settings);
+    ASSERT_EQ(device.shell->featureState->Initialize(*device.shell), kResultOk);
+    VideoQualityParameterEntry entries[80];
+    CapabilityRequestPayload payload = {.capacity = sizeof(entries), .buffer = entries};
+    EXPECT_EQ(Ask(kQuestionParameters, &payload), kResultOk);
+    EXPECT_EQ(payload.size != 0, isClassic);
+  }
+}
+
 TEST_F(ExternalRequests, TryOutAStream) {
   ObedientCore& core = manager->GetObedientCore();
   ModeSet all;

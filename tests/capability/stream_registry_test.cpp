@@ -123,7 +123,7 @@ TEST_F(Streams, HaveADecodeClass) {
     registry.GetDecodeClasses(classes);
     EXPECT_EQ(classes[0], row.expected) << row.kind << " " << row.width << "x" << row.height;
     EXPECT_EQ(classes[1], 0u);
-    registry.RemoveAllStreams();
+    registry.RemoveStreamsOf(nullptr);
   }
 }
 

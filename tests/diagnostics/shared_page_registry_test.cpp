@@ -105,6 +105,25 @@ TEST_F(SharedPageRegistryTest, HighestLevelIsAskedFor) {
   EXPECT_EQ(requests.back()[1], 0u);
 }
 
+TEST_F(SharedPageRegistryTest, EachDeviceHasItsOwnPage) {
+  FakeVideoDevice other;
+  other.AddWriter(kEngineKex);
+  other.kexEncodeOptions = std::make_unique<KexEncodeOptions>(*options);
+  other.shell->enginePower = std::make_unique<EnginePowerControl>();
+  const auto& context = static_cast<FakeDeviceContext&>(*other.GetAuxObject(kEngineKex)->context);
+
+  u32 first = 99, second = 99;
+  ASSERT_EQ(Register(1, kEngineKex, &first), kResultOk);
+  page = 0;
+  ASSERT_EQ(registry.Register(&other, 1, kEngineKex, &second, &page, &pageHandle), kResultOk);
+  EXPECT_NE(page, 0u);
+  EXPECT_EQ(context.openUses, 1);
+  EXPECT_EQ(registry.Unregister(&device, first), kResultOk);
+  EXPECT_EQ(GetContext(kEngineKex).openUses, 0);
+  EXPECT_EQ(registry.Unregister(&other, second), kResultOk);
+  EXPECT_EQ(context.openUses, 0);
+}
+
 TEST_F(SharedPageRegistryTest, ActiveEnginesNeedNoLevelButForSome) {
   SetActive(true);
   u32 index = 0;

@@ -30,6 +30,7 @@ class CM2Core : public CapCore {
   // --- Streams
 
   Result UpdateDecodeStreamSize(VideoDevice*, u32 width, u32 height, u32 streamId) override;
+  void ForgetDevice(VideoDevice*) override;
   Result SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&) override;
   Result SetStreamInfoPCOM(VideoDevice*, const PcomStreamInfo&) override;
   Result SetStreamInfoDX11(VideoDevice*, const StreamInfoDX11&) override;
@@ -121,8 +122,12 @@ class CM2Core : public CapCore {
     u32 engineMHz[10] = {}, memoryMHz[10] = {};
     u32 next = 0;
   } history_;
-  std::vector<u32> clockClients_;  // power contexts of the kernel driver
-  u32 performanceClientCount_ = 0;
+  struct ClockClient {
+    u32 tag;     // what the client got when it opened its power context, and will withdraw
+    u32 driver;  // what the kernel driver calls that context by now
+  };
+  std::vector<ClockClient> clockClients_;
+  std::vector<const VideoDevice*> performanceClients_;  // a device for each
   u32 clockwellEventCount_ = 0;
   bool hasBaseClocks_ = false;
 };

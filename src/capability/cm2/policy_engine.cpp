@@ -213,6 +213,7 @@ Result CM2PolicyEngine::Initialize(const PlatformInfoProvider& provider) {
 
 void CM2PolicyEngine::Release() {
   description_.reset();
+  sparedDescription_.reset();
   ClearRecords();
 }
 
@@ -251,6 +252,7 @@ void CM2PolicyEngine::SortRecords() {
 
 Result CM2PolicyEngine::ReloadRecords(VideoDevice* device) {
   const PlatformInfoProvider& provider = *device->platformInfoProvider;
+  if (sparedDescription_ != nullptr) description_ = std::move(sparedDescription_);
   const Result result =
       description_ != nullptr ? description_->Evaluate(provider, *device) : kResultOk;
   ClearRecords();
@@ -324,8 +326,9 @@ Result CM2PolicyEngine::FilterRecords(VideoDevice* device, const PlatformInfoPro
     return test.PassesStrictly(record, matches[group], hasDevice, maxClocks_, driverClocks_);
   });
   const auto keepRoughly = [&] {
-    Release();
-    LoadRecords(provider);
+    if (description_ != nullptr) sparedDescription_ = std::move(description_);
+    ClearRecords();
+    LoadRecords(provider);  // from a file
     KeepRecords([&](const CapFeatureRecord& record, u32 group) {
       return test.PassesRoughly(record, matches[group], hasDevice);
     });

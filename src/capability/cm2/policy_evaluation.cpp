@@ -481,6 +481,12 @@ Result CM2PolicyEngine::EvaluateModes(VideoDevice* device, PolicyRole role, Mode
   const Evaluation evaluation(displays_, device, userChoices, registry, stream);
   PolicyClocks chosen, groupClocks;
   const auto evaluate = [&](const Group& group, const std::vector<u32>& places, ModeSet* modes) {
+    const bool isSupportedRole = role <= kRoleAllSupported;
+    if (isSupportedRole && description_ != nullptr) {  // knows it without records
+      if (description_->GetSupportedFeatures().empty()) return false;
+      SetModeSetFromRecord(description_->GetSupportedFeatures().front(), modes);
+      return true;
+    }
     if (places.empty()) return false;
     Evaluation::Records records;
     for (const u32 place : places) records.push_back(&group.records[place]);
@@ -488,10 +494,7 @@ Result CM2PolicyEngine::EvaluateModes(VideoDevice* device, PolicyRole role, Mode
       case kRolePcomSupported:
       case kRoleOtherSupported:
       case kRoleAllSupported:
-        if (description_ == nullptr) return evaluation.CollectSupported(records, role, modes);
-        if (description_->GetSupportedFeatures().empty()) return false;
-        SetModeSetFromRecord(description_->GetSupportedFeatures().front(), modes);
-        return true;
+        return evaluation.CollectSupported(records, role, modes);
       case kRoleCurrent:
         return evaluation.ChooseCurrent(records, modes, &groupClocks);
       case kRoleBaseline:

@@ -130,10 +130,9 @@ void ClassicFeatureState::SetDeinterlaceLevels(u32 bits) {
   descriptor.intValue = i32(descriptor.allowedValues >> 1) + 1;
 }
 
-void ClassicFeatureState::UpdateSupported(VideoDevice& device) {
-  const FeatureAnswers supported(device, FeatureAnswers::kSupported);
+void ClassicFeatureState::UpdateSupported(VideoDevice& device, const FeatureAnswers& supported) {
   const Stabilisation shake(device, supported[22]);
-  const bool hasPowerFlag = device.platformInfoProvider->IsHardwareFlagBSet();
+  const bool hasPowerFlag = AskPlatform(device, &PlatformInfoProvider::IsHardwareFlagBSet);
   const bool isAutomatic = supported.Has(31);
   const bool hasFullDenoise = supported.Has(2, 2);
   const bool hasSuperResolution = supported.HasAny(4) && hasFullDenoise;
@@ -172,8 +171,7 @@ void ClassicFeatureState::UpdateSupported(VideoDevice& device) {
   isSuperResolutionFull_ = hasSuperResolution && supported.Has(4, 7);
 }
 
-void ClassicFeatureState::UpdateAvailable(VideoDevice& device) {
-  const FeatureAnswers available(device, FeatureAnswers::kAvailable);
+void ClassicFeatureState::UpdateAvailable(VideoDevice& device, const FeatureAnswers& available) {
   const bool isAutomatic = available.Has(31);
   EnginePowerControl* const power = device.shell->enginePower.get();
   const bool mayStabilise =
@@ -224,7 +222,7 @@ Result ClassicFeatureState::SendCapabilityBlock(VideoDevice& device) const {
   constexpr u32 kEscapeCapabilities = 0x06001A03;
   const FeatureAnswers available(device, FeatureAnswers::kAvailable);
   const FeatureAnswers supported(device, FeatureAnswers::kSupported);
-  const bool isGated = device.platformInfoProvider->IsHighCapClass();
+  const bool isGated = AskPlatform(device, &PlatformInfoProvider::IsHighCapClass);
   const auto gated = [&](u32 feature) {
     return u32(available.Has(feature) && (!isGated || supported.Has(feature)));
   };

@@ -105,8 +105,8 @@ class ClassicFeatureState final : public RecordedFeatureState {
   };
 
   void BuildDescriptor(u32 row, FeatureDescriptor*) const override;
-  void UpdateSupported(VideoDevice&) override;
-  void UpdateAvailable(VideoDevice&) override;
+  void UpdateSupported(VideoDevice&, const FeatureAnswers&) override;
+  void UpdateAvailable(VideoDevice&, const FeatureAnswers&) override;
   Result LoadProfile(VideoDevice&, AppProfile&, bool* on) override;
 
   void BuildBlock();

@@ -49,6 +49,7 @@ class FeatureState : public SlotTableBase {
   // --- Exchange with the control centre, by way of the kernel driver
 
   virtual void SetZelSettings(const ClassicSettingsBlock*) {}
+  virtual u32 GetFirstRow() const { return 0; }  // of the feature table, that the two begin with
   virtual std::span<const FeatureDescriptor> GetDescriptors() const { return {}; }
   virtual std::span<const FeatureValueRecord> GetValues() const { return {}; }
   virtual Result RefreshFromKernel(VideoDevice*) { return kResultOk; }

@@ -19,7 +19,7 @@ bool HasBatterySwitch(const VideoDevice& device) {
   constexpr i32 kFirstClassWithout = 56;
   return device.shell->infoProvider != nullptr &&
          device.shell->infoProvider->GetCapClass() < kFirstClassWithout &&
-         device.platformInfoProvider->IsHardwareFlagBSet();
+         AskPlatform(device, &PlatformInfoProvider::IsHardwareFlagBSet);
 }
 
 }  // namespace
@@ -83,8 +83,7 @@ void NextFeatureState::BuildDescriptor(u32 row, FeatureDescriptor* out) const {
 
 // --- What may run
 
-void NextFeatureState::UpdateSupported(VideoDevice& device) {
-  const FeatureAnswers supported(device, FeatureAnswers::kSupported);
+void NextFeatureState::UpdateSupported(VideoDevice& device, const FeatureAnswers& supported) {
   const auto set = [this](u32 row, bool on) { SetFlag(row, FeatureDescriptor::kSupported, on); };
   set(kRowQXSupport, true);
   set(kRowQXUpdate, true);
@@ -101,8 +100,7 @@ void NextFeatureState::UpdateSupported(VideoDevice& device) {
   set(kRowBatteryAllVQ, HasBatterySwitch(device) && supported.Has(22, 2));
 }
 
-void NextFeatureState::UpdateAvailable(VideoDevice& device) {
-  const FeatureAnswers available(device, FeatureAnswers::kAvailable);
+void NextFeatureState::UpdateAvailable(VideoDevice& device, const FeatureAnswers& available) {
   const auto set = [this](u32 row, bool on) { SetFlag(row, FeatureDescriptor::kAvailable, on); };
   set(kRowDemoMode, available.HasAny(17));
   set(kRowCalmera, available.HasAny(22));
@@ -130,10 +128,7 @@ bool NextFeatureState::IsPublicationPaused() const {
 }
 
 Result NextFeatureState::PublishAll(VideoDevice* device) {
-  const bool wasUnchanged = isBatteryUnchanged_;
-  isBatteryUnchanged_ = false;
-  PublishRecords(device);
-  isBatteryUnchanged_ = wasUnchanged;
+  Publish(*device, RecordedFeatureState::IsPublicationPaused());  // whatever the battery's choice
   return kResultOk;
 }
 

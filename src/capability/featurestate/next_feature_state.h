@@ -115,8 +115,8 @@ class NextFeatureState final : public RecordedFeatureState {
  private:
   void BuildDescriptor(u32 row, FeatureDescriptor*) const override;
   bool IsPublicationPaused() const override;
-  void UpdateSupported(VideoDevice&) override;
-  void UpdateAvailable(VideoDevice&) override;
+  void UpdateSupported(VideoDevice&, const FeatureAnswers&) override;
+  void UpdateAvailable(VideoDevice&, const FeatureAnswers&) override;
   Result LoadProfile(VideoDevice&, AppProfile&, bool* on) override;
 
   void BuildBlock();

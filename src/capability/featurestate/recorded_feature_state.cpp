@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <optional>
 
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
+#include "capability/platform/platform_info_provider.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/app_profile.h"
 #include "core/device/device_shell.h"
@@ -165,23 +167,34 @@ Result RecordedFeatureState::RegisterNames(VideoDevice& device) const {
   return Send(device, kEscapeNames, block);
 }
 
-Result RecordedFeatureState::PublishDescriptors(VideoDevice& device) const {
+Result RecordedFeatureState::PublishDescriptors(VideoDevice& device) {
   RecordBlock block(rowCount_, sizeof(FeatureDescriptor), kDescriptorCountWord);
   if (!block.IsThere()) return kResultOutOfMemory;
-  std::memcpy(block.records(), descriptors_.get(), rowCount_ * sizeof(FeatureDescriptor));
+  {
+    const ScopedLock lock(publicationMutex_);
+    std::memcpy(block.records(), descriptors_.get(), rowCount_ * sizeof(FeatureDescriptor));
+  }
   return Send(device, kEscapeDescriptors, block);
 }
 
 Result RecordedFeatureState::PublishRecords(VideoDevice* device) {
-  const bool isPaused = IsPublicationPaused();
+  return Publish(*device, IsPublicationPaused());
+}
+
+Result RecordedFeatureState::Publish(VideoDevice& device, bool isPaused) {
   if (!HasRecords()) return isPaused ? kResultOk : kResultFailed;
   if (!isPaused) {
-    const Result result = RegisterNames(*device);
+    const Result result = RegisterNames(device);
     if (result != kResultOk) return result;
   }
-  UpdateSupported(*device);
-  UpdateAvailable(*device);
-  return isPaused ? kResultOk : PublishDescriptors(*device);
+  const FeatureAnswers supported(device, FeatureAnswers::kSupported);
+  const FeatureAnswers available(device, FeatureAnswers::kAvailable);
+  {
+    const ScopedLock lock(publicationMutex_);
+    UpdateSupported(device, supported);
+    UpdateAvailable(device, available);
+  }
+  return isPaused ? kResultOk : PublishDescriptors(device);
 }
 
 Result RecordedFeatureState::ApplyApplicationProfile(VideoDevice* device) {
@@ -211,7 +224,7 @@ void RecordedFeatureState::RefreshUnderlayState(VideoDevice* device) {
   notification.kind = kRegistryUnderlayState;
   notification.target = device;
   {
-    const ScopedLock lock(manager->mutex);
+    const ManagerLock lock(*manager);
     CapCore* const core = manager->GetCore();
     if (core == nullptr) return;
     notification.value = core->GetStreamUnderlayRequest(device) != 0 ? 1 : 2;
@@ -219,15 +232,22 @@ void RecordedFeatureState::RefreshUnderlayState(VideoDevice* device) {
   PostDeviceRequest(notification);
 }
 
-// --- FeatureAnswers
+// --- Questions
 
-FeatureAnswers::FeatureAnswers(const VideoDevice& device, Kind kind)
-    : manager_(device.shell->capManager.get()), kind_(kind) {}
+FeatureAnswers::FeatureAnswers(const VideoDevice& device, Kind kind) {
+  constexpr u8 kAsked[] = {1, 2, 4, 5, 6, 7, 8, 9, 10, 11, 14, 15, 16, 17, 18, 19, 22, 24, 30, 31};
+  const CapManager* const manager = device.shell->capManager.get();
+  if (manager == nullptr) return;
+  for (const u8 feature : kAsked) {
+    bits_[feature] = kind == kSupported ? manager->QuerySupportedFeature(FeatureId(feature))
+                                        : manager->QueryAvailableFeature(FeatureId(feature));
+  }
+}
 
-u32 FeatureAnswers::operator[](u32 feature) const {
-  if (manager_ == nullptr) return 0;
-  return kind_ == kSupported ? manager_->QuerySupportedFeature(FeatureId(feature))
-                             : manager_->QueryAvailableFeature(FeatureId(feature));
+bool AskPlatform(const VideoDevice& device, bool (PlatformInfoProvider::*question)() const) {
+  std::optional<ManagerLock> lock;
+  if (device.shell->capManager != nullptr) lock.emplace(*device.shell->capManager);
+  return (*device.platformInfoProvider.*question)();
 }
 
 }  // namespace roz

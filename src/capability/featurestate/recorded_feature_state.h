@@ -4,15 +4,35 @@
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/featurestate/feature_table.h"
+#include "core/os/os_mutex.h"
 #include "core/settings/driver_settings.h"
 
 namespace roz {
+
+// What the shell's capability manager answers, as bits; none without a manager. All is asked at
+// once, as an external callback may take its time.
+class FeatureAnswers {
+ public:
+  enum Kind { kSupported, kAvailable };
+  FeatureAnswers(const VideoDevice&, Kind);
+
+  u32 operator[](u32 feature) const { return bits_[feature]; }  // by the number of the FeatureId
+  bool Has(u32 feature, u32 bits = 1) const { return (bits_[feature] & bits) != 0; }
+  bool HasAny(u32 feature) const { return bits_[feature] != 0; }
+
+ private:
+  u32 bits_[32] = {};
+};
+
+// Asks the device's platform provider, in whose place another one may stand for a moment.
+bool AskPlatform(const VideoDevice&, bool (PlatformInfoProvider::*question)() const);
 
 // A feature state that keeps a descriptor and a value for some rows of the feature table and
 // exchanges them with the kernel driver. Without memory for them the queries go on without.
 class RecordedFeatureState : public FeatureState {
  public:
   void ReleaseRecords() override;
+  u32 GetFirstRow() const override { return firstRow_; }
   std::span<const FeatureDescriptor> GetDescriptors() const override;
   std::span<const FeatureValueRecord> GetValues() const override;
   Result RefreshFromKernel(VideoDevice*) override;
@@ -43,13 +63,14 @@ class RecordedFeatureState : public FeatureState {
   bool IsInForce(u32 row) const { return IsUsable(row) && IsOn(row); }
 
   void WriteValue(VideoDevice&, u32 row);
+  Result Publish(VideoDevice&, bool isPaused);
 
   // --- What the two kinds do in their own ways
 
   virtual void BuildDescriptor(u32 row, FeatureDescriptor*) const = 0;
   virtual bool IsPublicationPaused() const { return isProfileActive_; }
-  virtual void UpdateSupported(VideoDevice&) = 0;
-  virtual void UpdateAvailable(VideoDevice&) = 0;
+  virtual void UpdateSupported(VideoDevice&, const FeatureAnswers& supported) = 0;
+  virtual void UpdateAvailable(VideoDevice&, const FeatureAnswers& available) = 0;
   virtual Result LoadProfile(VideoDevice&, AppProfile&, bool* on) = 0;
 
   const DriverSettings& settings_;
@@ -57,26 +78,12 @@ class RecordedFeatureState : public FeatureState {
 
  private:
   Result RegisterNames(VideoDevice&) const;
-  Result PublishDescriptors(VideoDevice&) const;
+  Result PublishDescriptors(VideoDevice&);
 
   const u32 firstRow_, rowCount_;
+  OsMutex publicationMutex_;  // threads may publish side by side; not held around questions
   std::unique_ptr<FeatureDescriptor[]> descriptors_;
   bool isProfileActive_ = false;  // the program's profile governs the settings
-};
-
-// What the shell's capability manager answers, as bits; none without a manager.
-class FeatureAnswers {
- public:
-  enum Kind { kSupported, kAvailable };
-  FeatureAnswers(const VideoDevice&, Kind);
-
-  u32 operator[](u32 feature) const;  // by the number of the FeatureId
-  bool Has(u32 feature, u32 bits = 1) const { return ((*this)[feature] & bits) != 0; }
-  bool HasAny(u32 feature) const { return (*this)[feature] != 0; }
-
- private:
-  const CapManager* manager_;
-  Kind kind_;
 };
 
 }  // namespace roz

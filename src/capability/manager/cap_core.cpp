@@ -33,7 +33,7 @@ Result CapCore::Initialize(DeviceShell& shell) {
 }
 
 void CapCore::Shutdown() {
-  streams_.RemoveAllStreams();
+  streams_.RemoveStreamsOf(nullptr);
   reportChannel_.reset();
   shell_ = nullptr;
 }

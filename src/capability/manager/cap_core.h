@@ -63,6 +63,9 @@ class CapCore : public RootObject {
   Result UpdateDecodeStreamFormat(u32 width, u32 height, u32 format, u32 streamId);
   Result MarkStreamActive(VideoDevice*, u32 streamId);
 
+  // A device goes away. Its decoders may have been left behind.
+  virtual void ForgetDevice(VideoDevice* device) { streams_.RemoveStreamsOf(device); }
+
   // --- Streams of processors
 
   // A new description: taken and applied at once,

@@ -41,7 +41,7 @@ bool HearsOfUnderlay(const VideoDevice& device) {
 template <typename Work>
 Result CapEventFrontEnd::RunNow(const Work& work) {
   if (manager_ == nullptr) return kResultOk;
-  const ScopedLock lock(manager_->mutex);
+  const ManagerLock lock(*manager_);
   if constexpr (std::is_void_v<decltype(work(*manager_))>) {
     work(*manager_);
     return kResultOk;
@@ -105,7 +105,7 @@ Result CapEventFrontEnd::Initialize(DeviceShell& shell) {
     return kResultFailed;
   }
   if (isQueueing_ && queues_ == nullptr) ROZ_LOG(kLogCapEvents);
-  const ScopedLock lock(manager_->mutex);
+  const ManagerLock lock(*manager_);
   return manager_->Initialize(shell);
 }
 
@@ -127,11 +127,20 @@ void CapEventFrontEnd::DetachDevice(VideoDevice* device) {
   if (HearsOfUnderlay(*device)) {
     for (const RegistryKind kind : kUnderlayKinds) DetachObject(this, device, kind);
   }
-  if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
+  const auto dropEvents = [this, device] {
+    if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
+  };
+  dropEvents();  // these might register a stream
+  RunOnCore([device](CapCore& core) {
+    core.ForgetDevice(device);
+    return kResultOk;
+  });
+  dropEvents();
 }
 
 Result CapEventFrontEnd::NotifyDeviceInitialized(VideoDevice* device) {
   if (device == nullptr) return kResultOk;
+  RunPending(device);  // the state of the power came first
   return RunNow([device](CapManager& manager) { manager.NotifyDeviceInitialized(device); });
 }
 
@@ -324,6 +333,17 @@ void CapEventFrontEnd::PostPowerEvent(VideoDevice* device) {
   PostAndStart(device, [this, device] {
     RunNow([device](CapManager& manager) { manager.NotifyPowerEvent(device); });
   });
+}
+
+void CapEventFrontEnd::PostPowerPolicyEvent(VideoDevice* device, u32 value) {
+  const auto work = [device, value](CapManager& manager) {
+    if (CapCore* core = manager.GetCore()) core->NotifyPowerPolicyEvent(device, value);
+  };
+  if (queues_ == nullptr) {
+    RunNow(work);
+  } else {
+    PostAndStart(device, [this, work] { RunNow(work); });
+  }
 }
 
 void CapEventFrontEnd::PostEngineStateChange(VideoDevice* device) {

@@ -23,7 +23,7 @@ class CapEventFrontEnd : public SlotTableBase {
   // --- Devices
 
   void AttachDevice(VideoDevice* device);
-  void DetachDevice(VideoDevice* device);  // drops what has not run for it
+  void DetachDevice(VideoDevice* device);  // drops what has not run for it, and its streams
   Result NotifyDeviceInitialized(VideoDevice* device);
 
   // While pictures are processed, no queued event starts.
@@ -70,8 +70,9 @@ class CapEventFrontEnd : public SlotTableBase {
   void NotifyPowerPolicyEvent(VideoDevice* device, u32 value);
 
   // Always queued, and so also for timers and for whoever holds a mutex that the manager may want.
-  void PostPowerEvent(VideoDevice* device);         // *
-  void PostEngineStateChange(VideoDevice* device);  // *
+  void PostPowerEvent(VideoDevice* device);                   // *
+  void PostPowerPolicyEvent(VideoDevice* device, u32 value);  // *
+  void PostEngineStateChange(VideoDevice* device);            // *
 
   // --- Settings and displays
 

@@ -175,9 +175,10 @@ Result ListParameters(const FeatureState& state, CapabilityRequestPayload* paylo
   }
   if (payload->buffer == nullptr) return descriptors.empty() ? kResultOk : kResultFailed;
   auto* out = static_cast<Entry*>(payload->buffer);
-  for (size_t i = 0; i < std::min(descriptors.size(), std::size(kParameters)); ++i) {
+  const u32 firstRow = state.GetFirstRow();
+  for (size_t i = 0; i < descriptors.size() && firstRow + i < std::size(kParameters); ++i) {
     Entry entry;
-    const Parameter& parameter = kParameters[i];
+    const Parameter& parameter = kParameters[firstRow + i];
     if (!DescribeRange(descriptors[i], &entry) || entry.type != parameter.type) continue;
     entry.group = parameter.group;
     entry.code = parameter.code;
@@ -212,7 +213,7 @@ Result EvaluateStream(VideoDevice* device, CapManager& manager, bool overridesCo
   if (events != nullptr) events->PauseEvents();
   Result result;
   {
-    const ScopedLock lock(manager.mutex);
+    const ManagerLock lock(manager);
     CapCore& core = *manager.GetCore();
     const bool isInterlaced = payload.interlaced != 0;
     result = core.SetStreamState({.sourceWidth = payload.width,
@@ -262,7 +263,7 @@ Result EvaluateCapabilityRequest(VideoDevice* device, u32 question,
   if (question == kQuestionSupported) {
     modes = core->GetAllSupportedModes();
   } else if (question == kQuestionChosen) {
-    const ScopedLock lock(manager->mutex);
+    const ManagerLock lock(*manager);
     core->ReadZelSettings(&modes, *device->platformInfoProvider);
   } else {
     if (payload->reserved != 0) return kResultFailed;

@@ -138,8 +138,7 @@ bool CapManager::IsAnyFeatureInMode4() const {
          (QueryCurrentFeature(FeatureId::DetailEnhancement) & 0x10) != 0;
 }
 
-// What the kernel driver calls the scaling levels.
-u32 CapManager::GetFeature21Level(VideoDevice*) {
+u32 CapManager::GetScalingLevel() const {
   if (core_ == nullptr) return 0;
   switch (QueryCurrentFeature(FeatureId::Scaling)) {
     case 0:
@@ -150,7 +149,5 @@ u32 CapManager::GetFeature21Level(VideoDevice*) {
       return 0;
   }
 }
-
-u32 CapManager::GetFeature21LevelAlt(VideoDevice* device) { return GetFeature21Level(device); }
 
 }  // namespace roz

@@ -89,7 +89,7 @@ StreamRegistry::~StreamRegistry() {
     const std::lock_guard lock(live.mutex);
     std::erase(live.list, this);
   }
-  RemoveAllStreams();
+  RemoveStreamsOf(nullptr);
 }
 
 // --- Streams
@@ -122,11 +122,16 @@ Result StreamRegistry::RemoveStream(u32 streamId) {
   return kResultOk;
 }
 
-void StreamRegistry::RemoveAllStreams() {
+void StreamRegistry::RemoveStreamsOf(const VideoDevice* device) {
   std::vector<Stream> removed;
   {
     const std::lock_guard lock(mutex_);
-    removed.swap(streams_);
+    const auto first =
+        std::stable_partition(streams_.begin(), streams_.end(), [device](const Stream& stream) {
+          return device != nullptr && stream.descriptor.device != device;
+        });
+    removed.assign(first, streams_.end());
+    streams_.erase(first, streams_.end());
   }
   for (const Stream& stream : removed) {
     if (stream.timer != nullptr) os::DeleteTimer(stream.timer, false);

@@ -51,7 +51,7 @@ class StreamRegistry : public RootObject {
 
   Result AddStream(const StreamDescriptor& stream);  // fails when the id is taken
   Result RemoveStream(u32 streamId);
-  void RemoveAllStreams();
+  void RemoveStreamsOf(const VideoDevice* device);  // null: all
 
   // For every sign of life.
   Result MarkStreamActive(VideoDevice* device, u32 streamId);

@@ -1,5 +1,7 @@
 #include "core/device/device_options.h"
 
+#include <algorithm>
+
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/settings/driver_settings.h"
@@ -52,9 +54,9 @@ Result DeviceOptions::LoadSettings(DeviceShell& shell) {
   readSwitch(kSetting_HWKDX_UseIntermediateBuffers, useIntermediateBuffers);
   readSwitch(kSetting_ADT_PreissueBlt, preissueBlt);
   readWord(kSetting_ADT_NumGartSurfaces, adtGartSurfaces);
+  adtGartSurfaces = std::clamp(adtGartSurfaces, 1u, 64u);
   readWord(kSetting_ADT_Mode, adtMode, 2);
   readWord(kSetting_HWKDX_TossPoints, tossPoints);
-  readWord(kSetting_HWKDX_Profiling, profiling);
   readSwitch(kSetting_HWKDX_DelayedCreate, delayedCreate);
   readWord(kSetting_KDXDecodePerformanceMode, decodePerformanceMode);
 

@@ -29,7 +29,7 @@ class DeviceOptions : public RootObject {
   u32 h264Level51Mode = 0, decodePerformanceMode = 0;
   bool disableRenaming = false, useIntermediateBuffers = false, preissueBlt = false;
   bool familyFlag = false, delayedCreate = false;
-  u32 tossPoints = 0, profiling = 0, captureWord = 0, statisticsFlags = 0;
+  u32 tossPoints = 0, captureWord = 0, statisticsFlags = 0;
 
  private:
   bool isInitialized_ = false;

@@ -170,8 +170,8 @@ void VideoDevice::ReleaseGpuMembers() {
   samplerColorTable.reset();
   legacyFilterState.reset();
   if (demoModeRenderer != nullptr) {
-    for (VideoResource* label : demoModeRenderer->labelSurfaces) {
-      if (label != nullptr) DestroyResource(label);
+    for (VideoResource*& label : demoModeRenderer->labelSurfaces) {
+      if (label != nullptr) DestroyResource(std::exchange(label, nullptr));
     }
   }
   demoModeRenderer.reset();

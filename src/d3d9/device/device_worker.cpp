@@ -62,7 +62,8 @@ RozQueues* GetQueues(VideoDevice* device) {
 
 }  // namespace
 
-struct DeviceWorker::QueuedEvent {
+struct DeviceWorker::WaitingEvent {
+  VideoDevice* device = nullptr;
   u32 kind = 0;
   alignas(8) u8 data[sizeof(DisplayEventHeader) + kMaxDisplays * sizeof(DisplayEventRecord)] = {};
 };
@@ -87,13 +88,17 @@ void DeviceWorker::DispatchEvent(VideoDevice* device, u32 kind, const void* data
 }
 
 // Power changes arrive in the form of a power-policy event. The caller holds the registry's mutex,
-// which handling another event may wait for, so this one doesn't wait for the others.
+// for which every decoded picture waits, so nobody asks the kernel driver here.
 void DeviceWorker::HandleNotification(DeviceNotification& notification) {
   if (notification.target == nullptr) {
     ROZ_LOG(kLogDeviceWorker);
   } else if (notification.kind == kRegistryPower) {
     static_assert(sizeof(PowerStateRecord) >= kPowerPolicyBytes);
-    QueueOrHandle(notification.target, kHostEventPowerPolicy, notification.power);
+    VideoDevice* const device = notification.target;
+    if (device->shell == nullptr || notification.power == nullptr) return;
+    StorePowerPolicy(device, reinterpret_cast<const u32*>(notification.power));
+    CapEventFrontEnd* const capEvents = device->shell->capEvents.get();
+    if (capEvents != nullptr) capEvents->PostPowerPolicyEvent(device, GetEngineStateWord());
   }
 }
 
@@ -165,9 +170,7 @@ void DeviceWorker::QueueEvent(VideoDevice* device, u32 kind, const void* data) {
     ROZ_LOG(kLogDeviceWorker);
     return;
   }
-  QueuedEvent event = {.kind = kind};
   const DeviceShell& shell = *device->shell;
-  if (kind != kHostEventEngineState) std::memcpy(event.data, data, GetQueuedBytes(kind, data));
 
   switch (kind) {
     case kHostEventEngineState:
@@ -190,15 +193,36 @@ void DeviceWorker::QueueEvent(VideoDevice* device, u32 kind, const void* data) {
       break;
   }
 
+  WaitingEvent event = {device, kind};
+  if (kind != kHostEventEngineState) std::memcpy(event.data, data, GetQueuedBytes(kind, data));
+  if (WaitingEvent* const older = FindWaiting(device, kind)) {
+    *older = event;
+    return;
+  }
   std::unique_ptr<QueueJob> job(new (std::nothrow) OsThread(
-      {[this, device, event] { RunQueuedEvent(device, event); }, device}));
-  if (job == nullptr || !queues->Post(job, kQueueHostEvents)) ROZ_LOG(kLogPower);
+      {[this, device, kind] { RunQueuedEvent(device, kind); }, device}));
+  if (job == nullptr || !queues->Post(job, kQueueHostEvents)) {
+    ROZ_LOG(kLogPower);
+  } else {
+    waiting_.push_back(event);
+  }
 }
 
-void DeviceWorker::RunQueuedEvent(VideoDevice* device, const QueuedEvent& event) {
+DeviceWorker::WaitingEvent* DeviceWorker::FindWaiting(const VideoDevice* device, u32 kind) {
+  for (WaitingEvent& event : waiting_) {
+    if (event.device == device && event.kind == kind) return &event;
+  }
+  return nullptr;
+}
+
+void DeviceWorker::RunQueuedEvent(VideoDevice* device, u32 kind) {
   CapEventFrontEnd* const capEvents = device->shell->capEvents.get();
   if (capEvents == nullptr) return;
   const ScopedLock lock(mutex_);
+  const WaitingEvent* const waiting = FindWaiting(device, kind);
+  if (waiting == nullptr) return;
+  const WaitingEvent event = *waiting;
+  waiting_.erase(waiting_.begin() + (waiting - waiting_.data()));
   if (event.kind == kHostEventEngineState) {
     capEvents->NotifyPowerEvent(device);
   } else if (event.kind == kHostEventSettings) {
@@ -233,10 +257,14 @@ void DeviceWorker::StartJobQueue(VideoDevice* device) {
 
 void DeviceWorker::RemoveDeviceJobs(VideoDevice* device) {
   if (RozQueues* queues = GetQueues(device)) queues->RemoveJobs(kQueueHostEvents, device, false);
+  const ScopedLock lock(mutex_);
+  std::erase_if(waiting_, [=](const WaitingEvent& event) { return event.device == device; });
 }
 
 void DeviceWorker::RemoveAllJobs(VideoDevice* device) {
   if (RozQueues* queues = GetQueues(device)) queues->RemoveJobs(kQueueHostEvents, nullptr, true);
+  const ScopedLock lock(mutex_);
+  waiting_.clear();
 }
 
 void GetSupportedEvents(VideoDevice* device, u32* list) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <vector>
 
 #include "core/forward.h"
 #include "core/os/os_mutex.h"
@@ -49,16 +50,18 @@ class DeviceWorker : public SlotTableBase {
   DisplayEventRecord displays[6] = {};
 
  private:
-  struct QueuedEvent;
+  struct WaitingEvent;
 
   void QueueOrHandle(VideoDevice*, u32 kind, const void* data);
   void HandleEventNow(VideoDevice*, u32 kind, const void* data);
   void QueueEvent(VideoDevice*, u32 kind, const void* data);
-  void RunQueuedEvent(VideoDevice*, const QueuedEvent&);
+  WaitingEvent* FindWaiting(const VideoDevice*, u32 kind);  // or null
+  void RunQueuedEvent(VideoDevice*, u32 kind);
   void StoreDisplays(const void* data);
   void StorePowerPolicy(VideoDevice*, const u32* words);
 
-  OsMutex mutex_;  // one event at a time
+  OsMutex mutex_;                      // one event at a time; for those that wait, too
+  std::vector<WaitingEvent> waiting_;  // the newest of each device and kind
   bool powerFlag_ = false;
   std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event
 };

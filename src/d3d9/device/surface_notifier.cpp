@@ -15,7 +15,7 @@ constexpr u32 kFirstFamilyWithout = 142;
 
 struct SurfacePlacement {
   u32 size = 128, kind = 2;
-  u32 hostAllocation = 0, feature21Level = 0, feature21LevelAlt = 0, value = 0;
+  u32 hostAllocation = 0, scalingLevels[2] = {}, value = 0;
   u32 tiling = 0, tilingConfig[2] = {}, word36 = 0;
   u32 lumaOffset = 0, lumaPitch = 0, chromaOffset = 0, chromaPitch = 0;  // pitch: luma elements
   u32 words56[19] = {};
@@ -41,8 +41,7 @@ Result SurfaceNotifier::NotifySurface(VideoDevice* device, VideoResource* resour
 
   SurfacePlacement in;
   in.hostAllocation = resource->GetHostAllocationValue(device);
-  in.feature21Level = device->GetCapManager()->GetFeature21Level(device);
-  in.feature21LevelAlt = device->GetCapManager()->GetFeature21LevelAlt(device);
+  in.scalingLevels[0] = in.scalingLevels[1] = device->GetCapManager()->GetScalingLevel();
   in.value = value;
   in.tiling = GetTilingCode(*luma, platform);
   in.tilingConfig[0] = luma->tilingConfigWord;

@@ -91,7 +91,7 @@ Result Simulation::InstallPlatform() {
   CapEventFrontEnd* const events = device_->shell->capEvents.get();
   if (events != nullptr) events->PauseEvents();
   {
-    const ScopedLock lock(manager_.mutex);
+    const ManagerLock lock(manager_);
     device_->platformInfoProvider->Detach();
     device_->platformInfoProvider = std::move(platform);
   }
@@ -100,7 +100,7 @@ Result Simulation::InstallPlatform() {
 }
 
 void Simulation::Restart() {
-  const ScopedLock lock(manager_.mutex);
+  const ManagerLock lock(manager_);
   manager_.Release();
   if (manager_.Initialize(*device_->shell) == kResultOk) manager_.NotifyDeviceInitialized(device_);
 }
@@ -131,7 +131,7 @@ void Simulation::Play(VideoResource* picture) {
   constexpr f32 kNoAdjustment[4] = {};
   StreamDesc request = StreamDesc::CreateBasic(GetStreamMode(), list, false, kNoAdjustment);
 
-  const ScopedLock lock(manager_.mutex);
+  const ManagerLock lock(manager_);
   CapCore* const core = manager_.GetCore();
   if (core == nullptr) return;
   manager_.UpdateDecodeStreamRegisteration(device_);
@@ -163,7 +163,7 @@ void Simulation::Report(SimulationReport* out) const {
 
 void Simulation::Stop() {
   for (u32 i = GetStreamCount(); i != 0; --i) manager_.UnregisterDecodeStream(device_, i);
-  const ScopedLock lock(manager_.mutex);
+  const ManagerLock lock(manager_);
   manager_.UpdateDecodeStreamRegisteration(device_);
 }
 

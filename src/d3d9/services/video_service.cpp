@@ -34,7 +34,8 @@ HResult Answer(void* out, const Value& value) {
 // --- Feature states
 
 struct FeatureStateRequest {
-  u32 status, words4[3], flags, validFlags;
+  u32 status, words4[3];
+  u32 answers[5];  // of the family: flags, and which of them are valid
 };
 
 enum FeatureStateCommand : u32 { kAskCapManager = 0, kAskGpuFamily = 1 };
@@ -44,13 +45,13 @@ constexpr u32 kNotSupported = 0x80000002;
 void ReportFamilyState(const GpuFamilyCaps* caps, FeatureStateRequest& request) {
   constexpr u32 kOn = 0x3, kExtra = 0x400;
   if (caps == nullptr || !caps->reportsFeatureState) {
-    request.flags = 0;
-    request.validFlags = 1;
+    request.answers[0] = 0;
+    request.answers[1] = 1;
     request.status = kNotSupported;
     return;
   }
-  request.flags = kOn | (caps->hasExtraFeatureState ? kExtra : 0);
-  request.validFlags = 7;
+  request.answers[0] = kOn | (caps->hasExtraFeatureState ? kExtra : 0);
+  request.answers[1] = 7;
   request.status = 0;
 }
 
@@ -140,7 +141,7 @@ HResult FeatureStateService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCE
     case kAskCapManager: {
       CapManager* const manager = device->GetCapManager();
       request->status =
-          manager != nullptr ? manager->HandleFeatureStateRequest(&request->flags) : kNotSupported;
+          manager != nullptr ? manager->HandleFeatureStateRequest(request->answers) : kNotSupported;
       return kHrOk;
     }
     case kAskGpuFamily:

@@ -203,7 +203,6 @@ GpuFamilyCaps::GpuFamilyCaps(GpuVariant variant, const DriverSettings& settings,
       flags_(block_.flags) {
   arrayOfTextures = block_.abilities.isLatest;
   mjpegDecodeMode = variant >= GpuVariant::k141a;
-  boundByFrameBufferSize = !block_.abilities.followsAdapter;
   SetRegions(block_.regions);
   ApplyAdapter(variant);
 }
@@ -257,21 +256,10 @@ Result GpuFamilyCaps::Initialize() {
     const u32 setting = settings_.GetValue(id);
     if (setting != kSettingUnset) value = std::remove_reference_t<decltype(value)>(setting);
   };
-  const auto isOn = [this](SettingId id) {
-    const u32 setting = settings_.GetValue(id);
-    return setting != kSettingUnset && setting != 0;
-  };
   codecMask = ChooseCodecs();
 
-  constexpr u64 kRoomyAperture = 192 << 20;
-  u64 aperture = platform_.adapter.memorySize;
-  apply(kSetting_VTestAperture, aperture);
-  bool conserves = memoryConserve && aperture < kRoomyAperture;
-  apply(kSetting_VForceMemConserve, conserves);
-  memoryConserve = conserves;
-
-  if (isOn(kSetting_ADT_Disable)) adtEnabled = false;
-  if (isOn(kSetting_KDXBoundByFrameBufferSize)) boundByFrameBufferSize = true;
+  const u32 adtDisable = settings_.GetValue(kSetting_ADT_Disable);
+  if (adtDisable != kSettingUnset && adtDisable != 0) adtEnabled = false;
   const u32 mjpegMode = settings_.GetValue(kSetting_MJPEGDecodeMode);
   if (mjpegMode <= 1 && (block_.codecs & kCodecMjpeg) != 0) mjpegDecodeMode = mjpegMode == 1;
 
@@ -282,7 +270,6 @@ Result GpuFamilyCaps::Initialize() {
   apply(kSetting_VForceMPEG2SDOnly, mpeg2SdOnly);
   apply(kSetting_VForceDisableVideoSizeCheck, sizeCheckDisabled);
   apply(kSetting_KDXfirmwarelog, firmwareLogMode);
-  apply(kSetting_DelayedDecodeSubmissions, delayedDecodeSubmissions);
   apply(kSetting_HWKDX_EnableArrayOfTextures, arrayOfTextures);
   return kResultOk;
 }

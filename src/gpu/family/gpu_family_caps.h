@@ -46,11 +46,9 @@ class GpuFamilyCaps : public RootObject {
   u32 codecMask = 0;
   u32 decoderInstance = 0;  // 0 or 1
   u32 firmwareLogMode = 0;
-  u32 delayedDecodeSubmissions = 0;
-  bool memoryConserve = true;  // little GPU memory
   bool mpeg2SdOnly = false, invertBitstreamEndian = false, adtEnabled = true,
        arrayOfTextures = false, mjpegDecodeMode = false;
-  bool sizeCheckDisabled = false, boundByFrameBufferSize = false;
+  bool sizeCheckDisabled = false;
   bool reportsFeatureState = false, hasExtraFeatureState = false;  // of no GPU so far
 
   // Where buffers lie; the codes are the decoder's. A to D: message, status, context, co-located.

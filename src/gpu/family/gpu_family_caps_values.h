@@ -41,7 +41,7 @@ struct DecodeAbilities {
   TilingRule tiling = TilingRule::Always;
   u32 tenBitCodecs = 0;  // can put out P010
   DownscaleRange downscale;
-  bool followsAdapter = false;  // the adapter may override the tiling; frame buffers set no limit
+  bool followsAdapter = false;  // the adapter may override the tiling
   bool isLatest = false;        // arrays of textures, histograms of decoded pictures
   u32 synchronousFrames = 0;    // that a stream begins with
   u32 commandAlignment = 0;

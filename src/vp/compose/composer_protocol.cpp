@@ -86,7 +86,7 @@ bool ProbeFullHd(VideoDevice* device, CapManager* manager, u32 mode, StreamFeatu
   StreamDesc request = StreamDesc::CreateMinimal(mode, &sample);
   StreamInfoDX9 info;
   {
-    const ScopedLock lock(manager->mutex);
+    const ManagerLock lock(*manager);
     manager->BuildStreamInfo(device, request, surface.Get(), &info);
     if (manager->GetCore()->SetStreamInfoDX9(device, info) != kResultOk) return false;
   }

@@ -9,8 +9,8 @@
 #include "core/adapter/platform_info.h"
 #include "core/settings/driver_settings.h"
 #include "gpu/family/codec_bits.h"
-#include "standin/machine.h"
 #include "standin/adapter_presets.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {
@@ -89,26 +89,13 @@ TEST(GpuFamilyCaps, WithoutADecodingEngineNothingDecodes) {
 TEST(GpuFamilyCaps, RepeatedInitialisationChangesNothing) {
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     Block block{GpuVariant(variant)};
-    block.settings.values[kSetting_VForceMemConserve] = 1;
     block.settings.values[kSetting_HWKDX_DPBMemoryRegion] = 5;
     GpuFamilyCaps caps = block.Make();
     const u32 codecs = caps.codecMask;
-    EXPECT_TRUE(caps.memoryConserve);
     EXPECT_EQ(caps.dpbRegion, 5u);
     caps.Initialize();
     EXPECT_EQ(caps.codecMask, codecs);
-    EXPECT_TRUE(caps.memoryConserve);
   }
-}
-
-TEST(GpuFamilyCaps, ConservesMemoryBelowAnApertureOf192MiB) {
-  Block block(k110a);
-  block.platform.adapter.memorySize = 0xBFFFFFF;
-  EXPECT_TRUE(block.Make().memoryConserve);
-  block.platform.adapter.memorySize = 0xC000000;
-  EXPECT_FALSE(block.Make().memoryConserve);
-  block.settings.values[kSetting_VTestAperture] = 1;
-  EXPECT_TRUE(block.Make().memoryConserve);
 }
 
 TEST(GpuFamilyCaps, MemoryRegionsFollowTheAdapter) {
