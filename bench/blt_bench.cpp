@@ -4,8 +4,8 @@
 #include "core/device/video_device.h"
 #include "d3d11/device/device_creation.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "standin/machine.h"
 #include "standin/dx11_host.h"
+#include "standin/machine.h"
 #include "tests/gpu/cost_counter.h"
 
 namespace roz {

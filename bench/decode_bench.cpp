@@ -9,9 +9,9 @@
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/host_boundary.h"
 #include "decode/decode_family_traits.h"
-#include "standin/machine.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
+#include "standin/machine.h"
 #include "tests/gpu/cost_counter.h"
 
 namespace roz {

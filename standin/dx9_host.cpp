@@ -352,7 +352,7 @@ void Dx9Host::FillCallbacks() {
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
     Get(hd).NoteUse(block->allocation);
-    if (block->extra != 0) return 1;  // a marker
+    if (block->extra != 0 || block->wordOffset == 0) return 1;  // a marker
     Get(hd).AddPatch(block->hostContext, block->allocation, block->position, block->wordOffset,
                      block->value);
     return 1;

@@ -9,8 +9,8 @@
 // The only calls to the operating system. What the machine lacks answers false, 0, null, -1 or an
 // empty text. Files are plain std::FILE*; threads, events and mutexes stand in core/os.
 //
-// All that differs from machine to machine stands in machine.cpp. In its place, tests link a machine
-// that they can change (standin/machine.h).
+// All that differs from machine to machine stands in machine.cpp. In its place, tests link a
+// machine that they can change (standin/machine.h).
 namespace roz::os {
 
 // --- Time
@@ -38,8 +38,8 @@ void WriteToDebugger(const char* text);
 
 // --- Files and libraries
 
-// Files lie in two folders that others can't write: those of the system folder can only be read, and
-// come from the administrator; all others are the user's own, whatever folder their path names.
+// Files lie in two folders that others can't write: those of the system folder can only be read,
+// and come from the administrator; all others are the user's own, whatever folder their path names.
 std::string GetTemporaryFolder();  // with closing separator, like the next
 std::string GetSystemFolder();
 std::FILE* OpenFile(const char* path, const char* mode);

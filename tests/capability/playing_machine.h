@@ -14,8 +14,8 @@
 #include "d3d9/device/device_worker.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 

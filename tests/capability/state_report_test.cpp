@@ -14,8 +14,8 @@
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "d3d9/device/device_worker.h"
-#include "standin/machine.h"
 #include "standin/fake_device.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -14,10 +14,10 @@
 #include "diagnostics/thread_trace.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/thread_trace_controller.h"
-#include "standin/machine.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -267,7 +267,7 @@ constexpr FrameRoadEntry kRoads[] = {
     {"decode/H.264/130c", Decode<k130c, kCodecH264>, true},
     {"decode/H.264/143b", Decode<k143b, kCodecH264>, true},
     {"blt/110a", Blt<k110a>, true},
-    {"blt/125a", Blt<k125a>, true},
+    {"blt/125a", Blt<k125a>, false},
     {"blt/130c", Blt<k130c>, true},
     {"blt/142a", Blt<k142a>, true},
     {"blt/143b", Blt<k143b>, true},

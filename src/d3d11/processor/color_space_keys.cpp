@@ -15,9 +15,9 @@ struct DxgiSpace {
   ChromaSiting siting = kCentered;
 };
 
-using YuvMatrix::None, YuvMatrix::Bt601, YuvMatrix::Bt709, YuvMatrix::Bt2020;
 using ColorRange::Studio, ColorRange::Full;
 using ColorTransfer::Gamma, ColorTransfer::Linear, ColorTransfer::Pq, ColorTransfer::Hlg;
+using YuvMatrix::None, YuvMatrix::Bt601, YuvMatrix::Bt709, YuvMatrix::Bt2020;
 
 constexpr DxgiSpace MakeSpace(YuvMatrix matrix, ColorRange range, ColorTransfer transfer,
                               ColorPrimaries primaries, ChromaSiting siting = kCentered) {

@@ -6,8 +6,8 @@
 #include <set>
 
 #include "core/settings/setting_table.h"
-#include "standin/machine.h"
 #include "standin/fake_device.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

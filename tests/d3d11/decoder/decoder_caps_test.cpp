@@ -11,8 +11,8 @@
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "standin/machine.h"
 #include "standin/dx11_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

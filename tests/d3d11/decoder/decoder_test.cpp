@@ -15,9 +15,9 @@
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
-#include "standin/machine.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_player.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/dx9_video_device.h"
-#include "standin/machine.h"
 #include "standin/dx11_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -11,8 +11,8 @@
 #include "d3d11/processor/host_video_processor.h"
 #include "d3d11/resource/dx11_resource.h"
 #include "d3d11/resource/dxgi_formats.h"
-#include "standin/machine.h"
 #include "standin/dx11_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 

@@ -8,8 +8,8 @@
 #include "core/device/device_shell.h"
 #include "core/settings/driver_settings.h"
 #include "d3d9/device/host_boundary.h"
-#include "standin/machine.h"
 #include "standin/dx9_player.h"
+#include "standin/machine.h"
 
 namespace roz {
 

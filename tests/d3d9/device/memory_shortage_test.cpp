@@ -3,8 +3,8 @@
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 #include "tests/d3d9/counted_memory.h"
 
 namespace roz {

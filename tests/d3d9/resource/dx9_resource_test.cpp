@@ -12,8 +12,8 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/resource/heap_placement.h"
 #include "gpu/surfaces/surface_base.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

@@ -6,8 +6,8 @@
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
 #include "platform/host/hresults.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 

@@ -14,8 +14,8 @@
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
-#include "standin/machine.h"
 #include "standin/dx9_host.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {

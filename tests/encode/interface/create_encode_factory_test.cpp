@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "standin/machine.h"
 #include "standin/fake_device.h"
+#include "standin/machine.h"
 
 namespace roz {
 namespace {
