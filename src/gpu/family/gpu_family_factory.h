@@ -90,7 +90,6 @@ class GpuFamilyFactory : public RootObject {
   // Detail and noise.
   std::unique_ptr<HaContainer> CreateHaContainer();
   std::unique_ptr<LegacyDetailEnhance> CreateLegacyDetailEnhance();
-  std::unique_ptr<DetailEnhancePass> CreateDetailEnhancePass();
   std::unique_ptr<DetailEnhanceV2> CreateDetailEnhanceV2();
   std::unique_ptr<MultiScaleDetailFilter> CreateMultiScaleDetailFilter();
   std::unique_ptr<ShaderDenoiseFilter> CreateShaderDenoiseFilter(VideoDevice*);
@@ -100,7 +99,6 @@ class GpuFamilyFactory : public RootObject {
 
   // Motion.
   std::unique_ptr<MotionStatisticsFilter> CreateMotionStatisticsFilter();
-  std::unique_ptr<BlockMatchShader> CreateBlockMatchShader();
   std::unique_ptr<TwoPassShaderFilter> CreateTwoPassShaderFilter();
   std::unique_ptr<WarpFusePass> CreateWarpFusePass();
   std::unique_ptr<CameraShakeFilter> CreateCameraShakeFilter();

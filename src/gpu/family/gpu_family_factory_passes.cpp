@@ -261,10 +261,6 @@ std::unique_ptr<LegacyDetailEnhance> GpuFamilyFactory::CreateLegacyDetailEnhance
   return Make<LegacyDetailEnhance>();
 }
 
-std::unique_ptr<DetailEnhancePass> GpuFamilyFactory::CreateDetailEnhancePass() {
-  return Make<DetailEnhancePass>();
-}
-
 std::unique_ptr<DetailEnhanceV2> GpuFamilyFactory::CreateDetailEnhanceV2() {
   return Make<DetailEnhanceV2>();
 }
@@ -293,10 +289,6 @@ std::unique_ptr<MnrFilterV1> GpuFamilyFactory::CreateMnrFilterV1() { return Make
 
 std::unique_ptr<MotionStatisticsFilter> GpuFamilyFactory::CreateMotionStatisticsFilter() {
   return variant < GpuVariant::k143a ? Make<MotionStatisticsFilter>() : nullptr;
-}
-
-std::unique_ptr<BlockMatchShader> GpuFamilyFactory::CreateBlockMatchShader() {
-  return Make<BlockMatchShader>();
 }
 
 std::unique_ptr<TwoPassShaderFilter> GpuFamilyFactory::CreateTwoPassShaderFilter() {

@@ -229,17 +229,4 @@ inline constexpr ShaderDispatchRow kShaderOp132 = {
     .threads = {64, 1},
     .groups = GroupRule::Row};
 
-// Searches a picture's blocks in a reference; families may have a form of their own.
-class BlockMatchShader : public RootObject {
- public:
-  Result Run(VideoDevice* device, SurfaceBase* results, SurfaceBase* picture,
-             SurfaceBase* reference, SurfaceBase* auxiliary, SurfaceBase* firstConstants,
-             SurfaceBase* secondConstants, u32 groupsX, u32 groupsY) {
-    return RunShaderDispatch(
-        device, kShaderOp74,
-        SurfaceList{results, picture, reference, auxiliary, firstConstants, secondConstants},
-        groupsX, groupsY);
-  }
-};
-
 }  // namespace roz
