@@ -1,4 +1,5 @@
 #include "standin/fake_device.h"
+#include "gpu/family/gpu.h"
 
 #include <cstring>
 
@@ -205,9 +206,9 @@ Result FakeDeviceContext::Commit() {
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
     if (patch.allocation == nullptr || patch.extra != 0 /*a marker*/) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
     if (patch.highType == 0) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
   }
   if (!device_.isLost) device_.gpu.Run(kind, submission.words);
   device_.submissions.push_back(std::move(submission));
@@ -368,6 +369,7 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
   shell->settings->ReadSettings(kAdapterRegistryPath);
   shell->platform = std::make_unique<PlatformInfo>();
   shell->platform->adapter = DescribeAdapter(variant);
+  shell->gpu = &GetGpu(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
   shell->factory = std::make_unique<GpuFamilyFactory>(variant);
   shell->familyCaps =

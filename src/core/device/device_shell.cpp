@@ -20,6 +20,7 @@
 #include "d3d9/device/device_worker.h"
 #include "d3d9/device/surface_notifier.h"
 #include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "platform/os.h"
@@ -72,6 +73,11 @@ Result DeviceShell::OpenTweakMemory() { return kResultOk; }
 
 Result DeviceShell::Initialize(const AdapterDescription& adapter) {
   if (settings == nullptr || platform == nullptr) {
+    ROZ_LOG(kLogDeviceShell);
+    return kResultFailed;
+  }
+  gpu = FindGpu(platform->adapter.familyId, platform->adapter.revisionId);
+  if (gpu == nullptr) {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
