@@ -24,8 +24,8 @@ bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats)
 
 // For planes of samples; the blitter knows tiles, too.
 bool HasPrograms(const VideoDevice& device) {
-  const GpuVariant variant = device.shell->factory->variant;
-  return variant >= GpuVariant::k130a && variant < GpuVariant::k143a;
+  const Gpu& gpu = *device.shell->gpu;
+  return gpu.hasKernels && !gpu.hasOnlyKernels;
 }
 
 }  // namespace
