@@ -99,7 +99,6 @@ class GammaPass;
 struct GamutMatrix;
 class GpuAddressHeap;
 class GpuFamilyCaps;
-class GpuFamilyFactory;
 struct GpuPageSlot;
 struct GpuPageSlotPool;
 class GpuProfiler;

@@ -19,6 +19,8 @@
 #include "diagnostics/json_rpc_client.h"
 #include "gpu/commands/thread_trace_controller.h"
 #include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
+#include "core/make.h"
 
 namespace roz {
 
@@ -114,7 +116,7 @@ Result GpuProfiler::SetUpTraces(VideoDevice* device) {
   if (traceController != nullptr || device->GetSettingValue(kSetting_EnableThreadTracing) == 0) {
     return kResultOk;
   }
-  traceController = device->shell->factory->CreateThreadTraceController();
+  traceController = Make<ThreadTraceController>(device->shell->gpu->variant);
   if (traceController == nullptr) return kResultOutOfMemory;
   Result result = ConfigureTraces(device);
   if (result == kResultOk) result = ConnectTraceHost(device);

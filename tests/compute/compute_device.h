@@ -14,6 +14,7 @@
 #include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
 #include "tests/compute/container_builder.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -23,7 +24,7 @@ class ComputeDevice : public FakeVideoDevice {
   explicit ComputeDevice(GpuVariant variant = GpuVariant::k130c) : FakeVideoDevice(variant) {
     shaderEngine = CreateShaderEngine(variant);
     gpuProfiler = Make<GpuProfiler>();
-    kernelLibrary = shell->factory->CreateKnvKernelLibrary();
+    kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(shell->gpu->variant));
     kernelLibrary->Initialize();
   }
   ~ComputeDevice() override { ReleaseAll(); }

@@ -21,8 +21,9 @@
 #include "d3d9/device/surface_notifier.h"
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/os.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -102,8 +103,6 @@ Result DeviceShell::CreateFeatureObjects() {
   const Result initialized = featureState->Initialize(*this);
   if (initialized != kResultOk) return initialized;
 
-  factory = CreateGpuFamilyFactory(*this);
-  if (factory == nullptr) return kResultFailed;
   capManager.reset(new (std::nothrow) CapManager(settings->GetValue(kSetting_Ruradaviv) != 0));
   return capManager != nullptr ? CreateCapEvents() : kResultOutOfMemory;
 }
@@ -126,16 +125,16 @@ Result DeviceShell::CreateCapEvents() {
 }
 
 Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
-  familyCaps = factory->CreateGpuFamilyCaps(settings.get(), platform.get());
+  familyCaps = Make<GpuFamilyCaps>(gpu->variant, *settings, *platform);
   if (familyCaps == nullptr) return kResultFailed;
   familyCaps->Initialize();
   familyCaps->decoderInstance = u32(adapter.decoderInstance);
 
-  featureDefaults = factory->CreateFamilyFeatureDefaults();
+  featureDefaults = Make<FamilyFeatureDefaults>(gpu->variant);
   if (featureDefaults == nullptr) return kResultFailed;
   const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
   featureDefaults->SelectDisplayTarget({adapter.engines, count});
-  shellToken = factory->CreateShellToken();
+  if (gpu->hasUnderlays) shellToken = Make<RootObject>();
   return kResultOk;
 }
 
@@ -146,7 +145,6 @@ void DeviceShell::Teardown() {
   capEvents.reset();
   if (capManager != nullptr) capManager->Release();
   capManager.reset();
-  factory.reset();
   worker.reset();
   enginePower.reset();
   familyCaps.reset();

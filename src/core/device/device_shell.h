@@ -37,7 +37,6 @@ class DeviceShell : public SlotTableBase {
   std::unique_ptr<CapEventFrontEnd> capEvents;
   u32 capCoreKind = 3;  // 2 on Direct3D 11
 
-  std::unique_ptr<GpuFamilyFactory> factory;
   std::unique_ptr<GpuFamilyCaps> familyCaps;
   std::unique_ptr<FamilyFeatureDefaults> featureDefaults;
   std::unique_ptr<RootObject> shellToken;  // only its presence counts

@@ -7,6 +7,8 @@
 #include "d3d9/video/video_guids.h"
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
+#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -70,7 +72,7 @@ Result XepEncodeOptions::Initialize(VideoDevice* device) {
 }
 
 Result LegacyHevcEncodeOptions::Initialize(VideoDevice* device) {
-  const auto family = device->shell->factory->CreateFamilyFeatureFlags();
+  const auto family = Make<FamilyFeatureFlags>(device->shell->gpu->variant);
   if (family == nullptr) return kResultFailed;
   tilingForm = family->flagB;
 

@@ -17,6 +17,8 @@
 #include "vp/convert/bicubic_scaler.h"
 #include "vp/kernels/pass_interfaces.h"
 #include "vp/scale/scaling_operation.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -184,7 +186,7 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
 Result SurfaceBlitter::RunDownscale(const Request& request) {
   if (operations_ == nullptr) return kResultFailed;
   if (operations_->downscale == nullptr) {
-    operations_->downscale = request.device->shell->factory->CreateMultiStageShaderPass();
+    operations_->downscale = Make<MultiStageShaderPass>();
   }
   return operations_->downscale != nullptr
              ? operations_->downscale->Run(request.device, request.to, request.from, request.toRect,
@@ -196,7 +198,7 @@ Result SurfaceBlitter::RunDownscale(const Request& request) {
 Result SurfaceBlitter::RunConversion(const Request& request) {
   if (operations_ == nullptr || request.params.rotation != 0) return kResultFailed;
   if (operations_->conversion == nullptr) {
-    operations_->conversion = request.device->shell->factory->CreateYuvConverter(request.device);
+    operations_->conversion = CreateYuvConverter(*request.device);
   }
   return operations_->conversion != nullptr
              ? operations_->conversion->Execute(request.device, request.to, request.from,
@@ -211,7 +213,7 @@ Result SurfaceBlitter::RunScaling(const Request& request, bool isRgb) {
   }
   if (operations_ == nullptr) return kResultFailed;
   if (operations_->scaling == nullptr) {
-    operations_->scaling = request.device->shell->factory->CreateScalingOperation();
+    operations_->scaling = CreateScalingOperation(*request.device->shell->gpu);
   }
   ScalingOperation* const scaling = operations_->scaling.get();
   if (scaling == nullptr) return kResultFailed;

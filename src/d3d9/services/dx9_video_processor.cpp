@@ -26,6 +26,8 @@
 #include "vp/compose/surface_use.h"
 #include "vp/legacy/k100_video_process.h"
 #include "vp/video_processor_caps.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -123,7 +125,7 @@ Dx9VideoProcessor::~Dx9VideoProcessor() {
 
 HResult Dx9VideoProcessor::Query(ServiceQuery query, void* out, DeviceShell* shell,
                                  const void* input) {
-  const std::unique_ptr<VideoProcessorCaps> caps = shell->factory->CreateVideoProcessorCaps();
+  const std::unique_ptr<VideoProcessorCaps> caps = Make<VideoProcessorCaps>(shell->gpu->hasHdrKernels);
   if (caps == nullptr) return kHrInvalidArgument;
   const auto& video = *static_cast<const D3DDDI_VIDEODESC*>(input);
   const auto& processor = *static_cast<const DxvaProcessorInput*>(input);
@@ -159,7 +161,7 @@ HResult Dx9VideoProcessor::Query(ServiceQuery query, void* out, DeviceShell* she
 // --- Frames
 
 std::unique_ptr<K100VideoProcess> Dx9VideoProcessor::CreateProcessor(VideoDevice* device) const {
-  std::unique_ptr<K100VideoProcess> processor = device->shell->factory->CreateK100VideoProcess();
+  std::unique_ptr<K100VideoProcess> processor = Make<K100VideoProcess>();
   if (processor != nullptr && processor->Create(device, description_) != kResultOk) {
     processor->Release(device);
     processor.reset();

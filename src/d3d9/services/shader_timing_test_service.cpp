@@ -10,6 +10,7 @@
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
 #include "vp/operations/operation_handler.h"
+#include "core/make.h"
 
 namespace roz {
 
@@ -19,7 +20,7 @@ ShaderTimingTestService::~ShaderTimingTestService() = default;
 HResult ShaderTimingTestService::Create(VideoDevice* device,
                                         const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
   if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
-  handler_ = device->shell->factory->CreateVpOperationHandler();
+  handler_ = Make<VpOperationHandler>();
   if (handler_ == nullptr) return kHrInvalidArgument;
   ShaderEngine* const engine = device->shaderEngine.get();
   if (engine != nullptr && engine->Initialize(device) == kResultOk) return kHrOk;

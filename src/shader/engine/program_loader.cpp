@@ -13,6 +13,8 @@
 #include "gpu/gpu_address_heap.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_registers.h"
+#include "gpu/family/gpu.h"
+#include "core/make.h"
 
 namespace roz {
 
@@ -39,7 +41,7 @@ ProgramLoader::ProgramLoader(bool stagesCode) : stagesCode_(stagesCode) {}
 ProgramLoader::~ProgramLoader() = default;
 
 Result ProgramLoader::Initialize(VideoDevice* device) {
-  heap_ = device->shell->factory->CreateGpuAddressHeap();
+  heap_ = Make<GpuAddressHeap>(device->shell->gpu->variant);
   return heap_ != nullptr ? heap_->AddBlock(device) : Result{kResultFailed};
 }
 

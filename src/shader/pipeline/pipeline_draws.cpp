@@ -24,6 +24,7 @@
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/scaling_operations.h"
 #include "vp/passes/warp_fuse_pass.h"
+#include "gpu/family/gpu.h"
 
 // Draws, and passes that have their own ways. The first surface is the output.
 namespace roz {
@@ -347,7 +348,7 @@ FloatRect GetPictureRect(const CheckedCall& c, u32 plane) {
 Result Warp(const CheckedCall& c) {
   constexpr u32 kLuma = 76, kChroma = 77;
   const u32 plane = c.operation == kLuma ? 0 : 1;
-  const auto pass = c.device->shell->factory->CreateWarpFusePass();
+  const auto pass = CreateWarpFusePass(*c.device->shell->gpu);
   if (pass == nullptr) return kResultFailed;
   return pass->WarpQuad(c.device,
                         {.operation = plane == 0 ? kLuma : kChroma,
@@ -381,7 +382,7 @@ Result Fuse(const CheckedCall& c) {
                              .usesKernel = !isWeighted,
                              .weight = isWeighted ? 1.0f : 0.0f,
                              .weightFactor = isWeighted ? 1.0f : 0.0f};
-  const auto pass = c.device->shell->factory->CreateWarpFusePass();
+  const auto pass = CreateWarpFusePass(*c.device->shell->gpu);
   if (pass == nullptr) return kResultFailed;
   return isWeighted ? pass->FuseWeighted(c.device, fusion) : pass->Fuse(c.device, fusion);
 }

@@ -17,6 +17,7 @@
 #include "vp/picture_place.h"
 #include "vp/scale/scaling_operation.h"
 #include "vp/video_processor_caps.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -66,18 +67,18 @@ u32 PackBackground(const u16 color[4]) {
 }  // namespace
 
 ScalingOperation* K100VideoProcess::GetScalingOperation(VideoDevice* device) {
-  if (scaling_ == nullptr) scaling_ = device->shell->factory->CreateScalingOperation();
+  if (scaling_ == nullptr) scaling_ = CreateScalingOperation(*device->shell->gpu);
   return scaling_.get();
 }
 
 BicubicScaler* K100VideoProcess::GetScaler(VideoDevice* device) {
-  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreateBicubicScaler(device);
+  if (scaler_ == nullptr) scaler_ = CreateBicubicScaler(*device);
   return scaler_.get();
 }
 
 SubstreamBlendCscPass* K100VideoProcess::GetSubstreamConversion(VideoDevice* device) {
   if (substreamConversion_ == nullptr) {
-    substreamConversion_ = device->shell->factory->CreateSubstreamBlendCscPass(device);
+    substreamConversion_ = CreateSubstreamBlendCscPass(*device);
   }
   return substreamConversion_.get();
 }
@@ -102,7 +103,7 @@ bool K100VideoProcess::NeedsProcAmp(Frame& frame) {
 Result K100VideoProcess::ApplyProcAmp(Frame& frame, VideoResource* to, const Picture& picture,
                                       const FloatRect& toRect) {
   if (procAmp_ == nullptr) {
-    procAmp_ = frame.device->shell->factory->CreateProcAmpPass(frame.device);
+    procAmp_ = CreateProcAmpPass(*frame.device);
   }
   if (procAmp_ == nullptr) return kResultFailed;
   return procAmp_->Apply(frame.device, frame.request.procAmp, to, picture.surface, toRect,

@@ -32,6 +32,7 @@
 #include "vp/passes/compute_pass_cache.h"
 #include "vp/scale/scaling_operation.h"
 #include "vp/video_processor_caps.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -43,20 +44,19 @@ K100VideoProcess::~K100VideoProcess() {
 
 // After a failure the caller still releases the processor.
 Result K100VideoProcess::Create(VideoDevice* device, const PlaneResourceDescBase& desc) {
-  GpuFamilyFactory& factory = *device->shell->factory;
   creationWord_ = desc.creationWord;
-  deinterlaceStage_ = factory.CreateDeinterlaceStage();
+  deinterlaceStage_ = Make<DeinterlaceStage>();
   if (deinterlaceStage_ == nullptr) return kResultFailed;
   const Result result = deinterlaceStage_->Initialize(device);
   if (result != kResultOk) return result;
 
-  substreamBlend_ = factory.CreateSubstreamBlendPass(device);
+  substreamBlend_ = CreateSubstreamBlendPass(*device);
   objects_ = Make<ProcessingObjectCache>();
   estimators_ = Make<FactoryObjectHolder>();
   if (substreamBlend_ == nullptr || objects_ == nullptr || estimators_ == nullptr) {
     return kResultFailed;
   }
-  yuy2Converter_ = factory.CreateYuy2InputConverter();
+  yuy2Converter_ = Make<Yuy2InputConverter>();
 
   PtrList* const registrations = device->streamValues.get();
   registration_ = Make<u32>(0);
@@ -118,7 +118,7 @@ Result K100VideoProcess::SetRenderTarget(VideoResource* target) {
 }
 
 VideoProcessorCaps* K100VideoProcess::GetProcessorCaps(VideoDevice* device) {
-  if (caps_ == nullptr) caps_ = device->shell->factory->CreateVideoProcessorCaps();
+  if (caps_ == nullptr) caps_ = Make<VideoProcessorCaps>(device->shell->gpu->hasHdrKernels);
   return caps_.get();
 }
 

@@ -15,6 +15,7 @@
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/picture_trail.h"
 #include "vp/legacy/k100_video_process.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -201,7 +202,7 @@ class Film {
     scene_.device.surfaceBlitter = std::make_unique<TrackedBlitter>(trail_);
     scene_.device.streamValues = std::make_unique<PtrList>();
     scene_.device.gpuProfiler = Make<GpuProfiler>();
-    scene_.device.kernelLibrary = scene_.device.shell->factory->CreateKnvKernelLibrary();
+    scene_.device.kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(scene_.device.shell->gpu->variant));
     scene_.device.kernelLibrary->Initialize();
     features_.SetModern(family.isModern);
 

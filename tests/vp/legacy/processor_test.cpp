@@ -13,6 +13,8 @@
 #include "tests/vp/legacy/stabilisation/published_tweaks.h"
 #include "vp/legacy/k100_video_process.h"
 #include "vp/video_processor_caps.h"
+#include "gpu/family/gpu.h"
+#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -213,7 +215,7 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
 TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   struct Test : Processor {
     explicit Test(GpuVariant variant) : Processor(variant) {
-      scene.device.kernelLibrary = scene.device.shell->factory->CreateKnvKernelLibrary();
+      scene.device.kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(scene.device.shell->gpu->variant));
       if (scene.device.kernelLibrary != nullptr) scene.device.kernelLibrary->Initialize();
     }
     ~Test() override {
@@ -226,7 +228,7 @@ TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     for (const ResourceFormat format : {NV12, YUY2, UYVY, P010}) {
       Test test{GpuVariant(variant)};
-      const auto caps = test.scene.device.shell->factory->CreateVideoProcessorCaps();
+      const auto caps = Make<VideoProcessorCaps>(test.scene.device.shell->gpu->hasHdrKernels);
       PlaneResourceDescBase video;
       video.format = format;
       for (const ResourceFormat target : caps->GetRenderTargetFormats(video)) {

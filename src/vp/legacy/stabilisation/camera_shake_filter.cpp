@@ -21,6 +21,7 @@
 #include "shader/passes/pass_tuning.h"
 #include "vp/legacy/stabilisation/status_overlay.h"
 #include "vp/passes/warp_fuse_pass.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -111,7 +112,7 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
     const Result result = picture.surface.EnsureFor(device, from, to.width, to.height, to.format);
     if (result != kResultOk) return result;
   }
-  if (pass_ == nullptr) pass_ = device->shell->factory->CreateWarpFusePass();
+  if (pass_ == nullptr) pass_ = CreateWarpFusePass(*device->shell->gpu);
   if (pass_ == nullptr) return kResultFailed;
   if (weights_.Get() != nullptr) return kResultOk;
 
