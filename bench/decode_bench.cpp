@@ -20,7 +20,7 @@ namespace {
 // The decoder block at its engine. What it allocates is not the library's.
 class Decoder {
  public:
-  Decoder(Gpu& gpu, VideoDevice& device, DecoderBlock& block) {
+  Decoder(FakeGpu& gpu, VideoDevice& device, DecoderBlock& block) {
     const DecodeFamilyTraits traits(*device.shell->familyCaps);
     gpu.SetHandler(traits.GetDecodeEngine(), [this, &block](std::span<const u32> words) {
       const u32 before = CountAllocations();

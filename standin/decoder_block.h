@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "gpu/commands/packet_form.h"
+#include "gpu/family/gpu.h"
 #include "standin/gpu_memory.h"
 
 namespace roz {
@@ -18,7 +18,7 @@ namespace roz {
 class DecoderBlock {
  public:
   DecoderBlock(GpuMemory& memory, GpuVariant variant)
-      : memory_(memory), registers_(GetPacketForm(variant).decoder) {}
+      : memory_(memory), registers_(GetGpu(variant).packets.decoder) {}
 
   void operator()(std::span<const u32> words);
 

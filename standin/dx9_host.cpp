@@ -334,7 +334,7 @@ void Dx9Host::FillCallbacks() {
     owner.usedWords += words;
     host.cost.Commit(words);
     for (const Patch& patch : owner.patches) {
-      Gpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
+      FakeGpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
     }
     owner.patches.clear();
     if (host.keepsSubmissions) {

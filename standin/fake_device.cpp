@@ -1,22 +1,22 @@
 #include "standin/fake_device.h"
+#include "gpu/family/gpu.h"
 
 #include <cstring>
 
 #include "core/adapter/platform_info.h"
 #include "core/float_rect.h"
+#include "core/make.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/surfaces/family_surface.h"
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "standin/adapter_presets.h"
-#include "gpu/family/gpu.h"
-#include "core/make.h"
-#include "gpu/surfaces/family_surface.h"
 
 namespace roz {
 
@@ -208,9 +208,9 @@ Result FakeDeviceContext::Commit() {
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
     if (patch.allocation == nullptr || patch.extra != 0 /*a marker*/) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
     if (patch.highType == 0) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
   }
   if (!device_.isLost) device_.gpu.Run(kind, submission.words);
   device_.submissions.push_back(std::move(submission));
@@ -371,9 +371,9 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
   shell->settings->ReadSettings(kAdapterRegistryPath);
   shell->platform = std::make_unique<PlatformInfo>();
   shell->platform->adapter = DescribeAdapter(variant);
+  shell->gpu = &GetGpu(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
-  shell->familyCaps =
-      Make<GpuFamilyCaps>(variant, *shell->settings, *shell->platform);
+  shell->familyCaps = Make<GpuFamilyCaps>(variant, *shell->settings, *shell->platform);
   shell->featureDefaults = Make<FamilyFeatureDefaults>(shell->gpu->variant);
 
   resourceManager = std::make_unique<FakeResourceManager>(*this);

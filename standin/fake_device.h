@@ -109,7 +109,7 @@ class FakeResource : public VideoResource, public AllocationHandles {
 struct FakeHost {
   GpuMemory memory;
   KernelDriver driver;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   DeviceShell ownShell;
 };
 

@@ -97,6 +97,7 @@ struct FrameRecord;
 class FrcBase;
 class GammaPass;
 struct GamutMatrix;
+struct Gpu;
 class GpuAddressHeap;
 class GpuFamilyCaps;
 struct GpuPageSlot;

@@ -4,10 +4,9 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "gpu/family/gpu_family_factory.h"
-#include "vp/enhance/denoise_strength_estimator.h"
 #include "core/make.h"
 #include "gpu/family/gpu.h"
+#include "vp/enhance/denoise_strength_estimator.h"
 
 namespace roz {
 

@@ -7,6 +7,7 @@
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
+#include "gpu/family/gpu.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/engine/shader_registers.h"
 #include "standin/dx9_host.h"
@@ -52,7 +53,7 @@ bool FillRectangle(Dx9Host& host, u32 picture) {
   std::printf("  %zu words draw a rectangle of one colour\n", words.size());
 
   const ShaderRecord& program =
-      GetShaderTable(GetShaderEngineFamily(kVariant).table).records[kFillOperation];
+      GetShaderTable(GetGpu(kVariant).shaders->table).records[kFillOperation];
   const u32 target = u32(host.GetPicture(picture).gpuAddress >> 8);
   constexpr u32 kRectangles = 17;
   const u32 exports = program.pixel->patchOffsets[0] * sizeof(u32);  // the GPU changes these

@@ -8,13 +8,12 @@
 #include "compute/program.h"
 #include "core/make.h"
 #include "diagnostics/gpu_profiler.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
 #include "tests/compute/container_builder.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 

@@ -280,7 +280,7 @@ constexpr FrameRoadEntry kRoads[] = {
 
 std::span<const FrameRoadEntry> GetFrameRoads() { return kRoads; }
 
-FrameRoad::FrameRoad(HostCost& cost, const Gpu& gpu) : cost_(cost), gpu_(gpu) {
+FrameRoad::FrameRoad(HostCost& cost, const FakeGpu& gpu) : cost_(cost), gpu_(gpu) {
   GetMachine().registry[kAdapterRegistryPath] = {};
 }
 

@@ -13,6 +13,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/os/power_services.h"
 #include "core/os/system_event_listener.h"
 #include "core/settings/driver_settings.h"
@@ -20,10 +21,9 @@
 #include "d3d9/device/device_worker.h"
 #include "d3d9/device/surface_notifier.h"
 #include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/os.h"
-#include "core/make.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -73,6 +73,11 @@ Result DeviceShell::OpenTweakMemory() { return kResultOk; }
 
 Result DeviceShell::Initialize(const AdapterDescription& adapter) {
   if (settings == nullptr || platform == nullptr) {
+    ROZ_LOG(kLogDeviceShell);
+    return kResultFailed;
+  }
+  gpu = FindGpu(platform->adapter.familyId, platform->adapter.revisionId);
+  if (gpu == nullptr) {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
@@ -134,13 +139,11 @@ Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
   if (featureDefaults == nullptr) return kResultFailed;
   const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
   featureDefaults->SelectDisplayTarget({adapter.engines, count});
-  if (gpu->hasUnderlays) shellToken = Make<RootObject>();
   return kResultOk;
 }
 
 void DeviceShell::Teardown() {
   surfaceNotifier.reset();
-  shellToken.reset();
   if (capEvents != nullptr) capEvents->Shutdown();
   capEvents.reset();
   if (capManager != nullptr) capManager->Release();

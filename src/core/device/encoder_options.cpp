@@ -3,12 +3,11 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
+#include "core/make.h"
 #include "d3d9/decode/decode_queries.h"
 #include "d3d9/video/video_guids.h"
 #include "gpu/family/family_features.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/gpu.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {

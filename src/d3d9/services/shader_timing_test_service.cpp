@@ -4,13 +4,12 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "d3d9/device/device_worker.h"
 #include "d3d9/services/shader_test.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
 #include "vp/operations/operation_handler.h"
-#include "core/make.h"
 
 namespace roz {
 

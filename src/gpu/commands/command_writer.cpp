@@ -12,6 +12,7 @@
 #include "gpu/commands/packet_form.h"
 #include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/commands/sampler_color_table.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -49,7 +50,7 @@ constexpr u32 High(u64 address) { return u32(address >> 32); }
 }  // namespace
 
 CommandWriter::CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context)
-    : ProcessingNode(std::move(context)), form_(GetPacketForm(variant)) {}
+    : ProcessingNode(std::move(context)), form_(GetGpu(variant).packets) {}
 
 Result CommandWriter::CreateBufferList(VideoDevice*) {
   if (context->kind == kEngineMain && buffers == nullptr) {

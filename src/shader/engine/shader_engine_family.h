@@ -32,8 +32,7 @@ struct ShaderEngineFamily {
   u32 unusedRegister = 0x3348;  // stands in lists of compute programs, but is not written
 };
 
-const ShaderEngineFamily& GetShaderEngineFamily(GpuVariant variant);
-bool HasShaderOperation(GpuVariant variant, u32 operation);
+bool HasShaderOperation(const Gpu&, u32 operation);
 
 std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant);
 

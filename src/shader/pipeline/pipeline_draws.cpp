@@ -4,7 +4,7 @@
 #include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_variant.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/operations/blend_draws.h"
@@ -24,7 +24,6 @@
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/scaling_operations.h"
 #include "vp/passes/warp_fuse_pass.h"
-#include "gpu/family/gpu.h"
 
 // Draws, and passes that have their own ways. The first surface is the output.
 namespace roz {

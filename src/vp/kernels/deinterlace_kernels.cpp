@@ -2,7 +2,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/kernels/kernel_geometry.h"
 
@@ -55,7 +55,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   if (pitch == 0) return kResultFailed;
   const bool isWholeView = kernel_ == DeinterlaceKernel::Bob || kernel_ == DeinterlaceKernel::Ma1;
   const Elements elements =
-      ChooseElements(kernel_, device->shell->factory->variant, isWholeView ? set.planeIndex : 0);
+      ChooseElements(kernel_, device->shell->gpu->variant, isWholeView ? set.planeIndex : 0);
 
   KernelLauncher launch(device, row.kernelId);
   for (const Row::Picture& picture : row.pictures) {

@@ -8,7 +8,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/video/color_conversion.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/bicubic_scaler.h"
 #include "vp/kernels/pass_interfaces.h"
@@ -17,7 +17,6 @@
 #include "vp/picture_place.h"
 #include "vp/scale/scaling_operation.h"
 #include "vp/video_processor_caps.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -137,7 +136,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   const FloatRect& fromRect = picture.rect;
   const ColorConversionMatrix matrix = frame.GetMatrix(from, frame.GetColors());
   const bool isToRgb8 = Is(to->format, {XRGB8888, ARGB8888});
-  const bool isFrom143 = device->shell->factory->variant >= GpuVariant::k143a;
+  const bool hasOnlyKernels = device->shell->gpu->hasOnlyKernels;
 
   if (from->format == YUY2) {
     if (Is(to->format, {NV12, YUY2})) {
@@ -162,7 +161,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   const bool isForced =
       device->GetSettingValue(kSetting_ToneMapper_Enable) != 0 || request.hasStreamHdr;
   if (isForced && taps == 0) taps = 1;
-  if (isFrom143 && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
+  if (hasOnlyKernels && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
 
   const bool isToWideRgb = IsTenBitRgb(to->format) || to->format == R16G16B16A16F;
   const bool isVideo = from->IsSemiPlanar() && (isToRgb8 || isToWideRgb || to->IsSemiPlanar());
@@ -195,7 +194,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
       return scaling->SelectScaler(device, to, from, toRect, fromRect, taps) == kResultOk;
     }
     if (!isToRgb8) return false;
-    if (isFrom143 && from->format == P010 && GetScaler(device) != nullptr) {
+    if (hasOnlyKernels && from->format == P010 && GetScaler(device) != nullptr) {
       return scaler_->ScaleToRgb(device, to, from, toRect, fromRect, {.matrix = &matrix}) ==
              kResultOk;
     }

@@ -10,7 +10,7 @@
 #include "core/ptr_list.h"
 #include "core/resource/video_resource.h"
 #include "decode/factory_object_holder.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/processing_object_cache.h"
 #include "shader/passes/deinterlace_stage.h"
 #include "vp/convert/bicubic_scaler.h"
@@ -32,7 +32,6 @@
 #include "vp/passes/compute_pass_cache.h"
 #include "vp/scale/scaling_operation.h"
 #include "vp/video_processor_caps.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 

@@ -6,12 +6,11 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
-#include "gpu/family/gpu_family_factory.h"
-#include "vp/video_processor_caps.h"
 #include "gpu/family/gpu.h"
-#include "core/make.h"
+#include "vp/video_processor_caps.h"
 
 namespace roz {
 namespace {

@@ -7,7 +7,6 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/gpu.h"
 
 namespace roz {
@@ -16,8 +15,7 @@ namespace {
 bool IsMet(OperationCondition condition, const VideoDevice& device) {
   if (condition == OperationCondition::Always) return true;
   return device.GetSettingValue(kSetting_EnableOCLShaders) == 1 &&
-         (condition == OperationCondition::PrefersKernels ||
-          device.shell->factory->variant >= GpuVariant::k143a);
+         (condition == OperationCondition::PrefersKernels || device.shell->gpu->hasOnlyKernels);
 }
 
 bool HasAll(const OperationRow& row, const PipelineCall& call) {

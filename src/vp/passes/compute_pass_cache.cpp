@@ -7,7 +7,7 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
 #include "shader/pipeline/pass_constants.h"
@@ -24,8 +24,8 @@ bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats)
 
 // For planes of samples; the blitter knows tiles, too.
 bool HasPrograms(const VideoDevice& device) {
-  const GpuVariant variant = device.shell->factory->variant;
-  return variant >= GpuVariant::k130a && variant < GpuVariant::k143a;
+  const Gpu& gpu = *device.shell->gpu;
+  return gpu.hasKernels && !gpu.hasOnlyKernels;
 }
 
 }  // namespace

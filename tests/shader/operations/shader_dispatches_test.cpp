@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
@@ -234,8 +235,7 @@ TEST_P(EveryDispatch, RunsOnEveryFamilyThatHasIt) {
     for (const u32 operation : {row.operation, row.alternative}) {
       if (operation == 0) continue;
       const bool isThere =
-          GetShaderTable(GetShaderEngineFamily(variant).table).records[operation].compute !=
-          nullptr;
+          GetShaderTable(GetGpu(variant).shaders->table).records[operation].compute != nullptr;
       const bool isAlternative = operation == row.alternative;
       EXPECT_EQ(RunShaderDispatch(&scene.device, row, surfaces, 1, 1, isAlternative),
                 Result(isThere ? kResultOk : kResultFailed))

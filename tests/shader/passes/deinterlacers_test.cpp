@@ -4,7 +4,6 @@
 
 #include "core/video/stream_desc.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "shader/passes/field_deinterlacer.h"
 #include "shader/passes/motion_adaptive_deinterlacer.h"

@@ -5,16 +5,15 @@
 
 #include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
+#include "core/make.h"
 #include "core/ptr_list.h"
 #include "core/video/surface_blitter.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/legacy/stabilisation/published_tweaks.h"
 #include "vp/legacy/k100_video_process.h"
 #include "vp/video_processor_caps.h"
-#include "gpu/family/gpu.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -215,7 +214,8 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
 TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   struct Test : Processor {
     explicit Test(GpuVariant variant) : Processor(variant) {
-      scene.device.kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(scene.device.shell->gpu->variant));
+      scene.device.kernelLibrary =
+          Make<KnvKernelLibrary>(GetKernelLibraryTables(scene.device.shell->gpu->variant));
       if (scene.device.kernelLibrary != nullptr) scene.device.kernelLibrary->Initialize();
     }
     ~Test() override {

@@ -7,10 +7,9 @@
 
 #include "compute/program.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/draw_scene.h"
 #include "tests/compute/compute_device.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {

@@ -2,12 +2,12 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
 bool HasEnhancePrograms(const VideoDevice& device, EnhanceStage stage) {
-  const GpuVariant variant = device.shell->factory->variant;
+  const GpuVariant variant = device.shell->gpu->variant;
   const bool is125 = variant == GpuVariant::k125a || variant == GpuVariant::k125b;
   const bool isBefore143 = variant < GpuVariant::k143a;
   switch (stage) {

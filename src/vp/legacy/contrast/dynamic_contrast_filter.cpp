@@ -7,7 +7,7 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
@@ -77,9 +77,8 @@ Result DynamicContrastFilter::Run(VideoDevice* device, VideoResource* to, VideoR
   const f32 scale = Tune(*device, ROZ_TWEAK("ContrastStrengthScale"), 1.0f);
   if (scale != strengthScale_) tracker_.Reset();
   strengthScale_ = scale;
-  const bool tunesChroma =
-      Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false) &&
-      HasShaderOperation(device->shell->factory->variant, kShaderOp342.operation);
+  const bool tunesChroma = Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false) &&
+                           HasShaderOperation(*device->shell->gpu, kShaderOp342.operation);
   const bool isMoved = FloatPoint{fromRect.left, fromRect.top} != origin_;
   if (!isSetUp_ || isMoved || tunesChroma != tunesChroma_) {
     origin_ = {fromRect.left, fromRect.top};

@@ -15,13 +15,12 @@
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_filter_weights.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/legacy/stabilisation/status_overlay.h"
 #include "vp/passes/warp_fuse_pass.h"
-#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
