@@ -5,13 +5,15 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/float_rect.h"
+#include "core/make.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/surfaces/family_surface.h"
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "standin/adapter_presets.h"
@@ -313,7 +315,7 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
     const u32 fields = view == kFrame ? 1 : 2;
     for (u32 i = 0; i < picture.planeCount; ++i) {
       auto& plane = planeSets[view].planes[i];
-      if (plane == nullptr) plane = device_.shell->factory->CreateSurfaceBase();
+      if (plane == nullptr) plane = Make<FamilySurface>(device_.shell->gpu->variant);
       if (plane == nullptr) return kResultFailed;
       const HostPicture::Plane& part = picture.planes[i];
       plane->width = part.width;
@@ -371,14 +373,12 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
   shell->platform->adapter = DescribeAdapter(variant);
   shell->gpu = &GetGpu(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
-  shell->factory = std::make_unique<GpuFamilyFactory>(variant);
-  shell->familyCaps =
-      shell->factory->CreateGpuFamilyCaps(shell->settings.get(), shell->platform.get());
-  shell->featureDefaults = shell->factory->CreateFamilyFeatureDefaults();
+  shell->familyCaps = Make<GpuFamilyCaps>(variant, *shell->settings, *shell->platform);
+  shell->featureDefaults = Make<FamilyFeatureDefaults>(shell->gpu->variant);
 
   resourceManager = std::make_unique<FakeResourceManager>(*this);
   surfaceBlitter = std::make_unique<FakeBlitter>(*this);
-  surfaceLayout = shell->factory->CreateSurfaceLayout();
+  surfaceLayout = Make<SurfaceLayout>(shell->gpu->variant);
   AddWriter(kEngineMain);
 }
 

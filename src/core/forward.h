@@ -100,7 +100,6 @@ struct GamutMatrix;
 struct Gpu;
 class GpuAddressHeap;
 class GpuFamilyCaps;
-class GpuFamilyFactory;
 struct GpuPageSlot;
 struct GpuPageSlotPool;
 class GpuProfiler;

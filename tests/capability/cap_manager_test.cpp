@@ -11,6 +11,7 @@
 #include "core/video/stream_desc.h"
 #include "d3d11/processor/dx11_video_processor.h"
 #include "decode/decode_records.h"
+#include "gpu/family/gpu.h"
 #include "tests/capability/recording_manager.h"
 
 namespace roz {
@@ -79,7 +80,7 @@ class ManagerEvents : public testing::Test {
   }
   void AddUnderlay() {
     device.SetSetting(kSetting_UnderlayHWSupport, 1);
-    device.shell->shellToken = std::make_unique<RootObject>();
+    device.shell->gpu = &GetGpu(GpuVariant::k135c);
     device.shell->platform->adapter.hasUnderlay = 1;
   }
 

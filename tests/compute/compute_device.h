@@ -8,7 +8,7 @@
 #include "compute/program.h"
 #include "core/make.h"
 #include "diagnostics/gpu_profiler.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -23,7 +23,7 @@ class ComputeDevice : public FakeVideoDevice {
   explicit ComputeDevice(GpuVariant variant = GpuVariant::k130c) : FakeVideoDevice(variant) {
     shaderEngine = CreateShaderEngine(variant);
     gpuProfiler = Make<GpuProfiler>();
-    kernelLibrary = shell->factory->CreateKnvKernelLibrary();
+    kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(shell->gpu->variant));
     kernelLibrary->Initialize();
   }
   ~ComputeDevice() override { ReleaseAll(); }

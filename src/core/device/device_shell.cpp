@@ -13,6 +13,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/os/power_services.h"
 #include "core/os/system_event_listener.h"
 #include "core/settings/driver_settings.h"
@@ -22,7 +23,6 @@
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/os.h"
 
 namespace roz {
@@ -108,8 +108,6 @@ Result DeviceShell::CreateFeatureObjects() {
   const Result initialized = featureState->Initialize(*this);
   if (initialized != kResultOk) return initialized;
 
-  factory = CreateGpuFamilyFactory(*this);
-  if (factory == nullptr) return kResultFailed;
   capManager.reset(new (std::nothrow) CapManager(settings->GetValue(kSetting_Ruradaviv) != 0));
   return capManager != nullptr ? CreateCapEvents() : kResultOutOfMemory;
 }
@@ -132,27 +130,24 @@ Result DeviceShell::CreateCapEvents() {
 }
 
 Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
-  familyCaps = factory->CreateGpuFamilyCaps(settings.get(), platform.get());
+  familyCaps = Make<GpuFamilyCaps>(gpu->variant, *settings, *platform);
   if (familyCaps == nullptr) return kResultFailed;
   familyCaps->Initialize();
   familyCaps->decoderInstance = u32(adapter.decoderInstance);
 
-  featureDefaults = factory->CreateFamilyFeatureDefaults();
+  featureDefaults = Make<FamilyFeatureDefaults>(gpu->variant);
   if (featureDefaults == nullptr) return kResultFailed;
   const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
   featureDefaults->SelectDisplayTarget({adapter.engines, count});
-  shellToken = factory->CreateShellToken();
   return kResultOk;
 }
 
 void DeviceShell::Teardown() {
   surfaceNotifier.reset();
-  shellToken.reset();
   if (capEvents != nullptr) capEvents->Shutdown();
   capEvents.reset();
   if (capManager != nullptr) capManager->Release();
   capManager.reset();
-  factory.reset();
   worker.reset();
   enginePower.reset();
   familyCaps.reset();

@@ -38,10 +38,8 @@ class DeviceShell : public SlotTableBase {
   u32 capCoreKind = 3;  // 2 on Direct3D 11
 
   const Gpu* gpu = nullptr;  // the adapter's, from Initialize on
-  std::unique_ptr<GpuFamilyFactory> factory;
   std::unique_ptr<GpuFamilyCaps> familyCaps;
   std::unique_ptr<FamilyFeatureDefaults> featureDefaults;
-  std::unique_ptr<RootObject> shellToken;  // only its presence counts
 
  protected:
   virtual Result CreateWorker();

@@ -3,10 +3,11 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
+#include "core/make.h"
 #include "d3d9/decode/decode_queries.h"
 #include "d3d9/video/video_guids.h"
 #include "gpu/family/family_features.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -70,7 +71,7 @@ Result XepEncodeOptions::Initialize(VideoDevice* device) {
 }
 
 Result LegacyHevcEncodeOptions::Initialize(VideoDevice* device) {
-  const auto family = device->shell->factory->CreateFamilyFeatureFlags();
+  const auto family = Make<FamilyFeatureFlags>(device->shell->gpu->variant);
   if (family == nullptr) return kResultFailed;
   tilingForm = family->flagB;
 

@@ -17,9 +17,9 @@
 #include "decode/decode_records.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "vp/picture_size.h"
+#include "decode/kdx_decoder.h"
 
 namespace roz {
 namespace {
@@ -98,7 +98,7 @@ HResult Dx9DecodeHandle::Open(VideoDevice* device, const DecodeCreateRequest& re
   if (caps.driverMayRefuse && QueryDecodeEscapeFlag(device)) return kHrFail;
   if (IsBeyondMpeg2Limit(caps, request.codec, request.width, request.height)) return kHrFail;
 
-  decoder_ = shell.factory->CreateKdxDecoder();
+  decoder_ = Make<KdxDecoder>();
   const bool isThreaded = device->GetSettingValue(kSetting_EnableDx9MTDecoder) != 0;
   stream_ = CreateDecodeStream(decoder_.get(), isThreaded);
   if (stream_ == nullptr) return kHrOutOfMemory;

@@ -19,7 +19,6 @@
 #include "d3d9/device/surface_notifier.h"
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/os.h"
 
 namespace roz {

@@ -4,9 +4,9 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "d3d9/device/device_worker.h"
 #include "d3d9/services/shader_test.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
 #include "vp/operations/operation_handler.h"
@@ -19,7 +19,7 @@ ShaderTimingTestService::~ShaderTimingTestService() = default;
 HResult ShaderTimingTestService::Create(VideoDevice* device,
                                         const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
   if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
-  handler_ = device->shell->factory->CreateVpOperationHandler();
+  handler_ = Make<VpOperationHandler>();
   if (handler_ == nullptr) return kHrInvalidArgument;
   ShaderEngine* const engine = device->shaderEngine.get();
   if (engine != nullptr && engine->Initialize(device) == kResultOk) return kHrOk;

@@ -16,9 +16,9 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/resource/dx9_resource.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "vp/legacy/extension_operation_handler.h"
+#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -160,7 +160,7 @@ VideoOperationService::~VideoOperationService() = default;
 HResult VideoOperationService::Create(VideoDevice* device,
                                       const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
   if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
-  handler_ = device->shell->factory->CreateExtensionOperationHandler();
+  handler_ = Make<ExtensionOperationHandler>();
   return handler_ != nullptr ? kHrOk : kHrInvalidArgument;
 }
 

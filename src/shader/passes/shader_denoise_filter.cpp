@@ -14,6 +14,10 @@
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/denoise_strength_estimator.h"
+#include "core/make.h"
+#include "core/device/device_shell.h"
+#include "gpu/family/gpu_variant.h"
+#include "vp/enhance/compute_denoise_filter.h"
 
 namespace roz {
 namespace {
@@ -227,6 +231,11 @@ Result ShaderDenoiseFilter::BlendPlaneToOutput(VideoDevice* device, SurfaceBase*
                                                SurfaceBase* current, SurfaceBase* reference,
                                                f32 strength, u32) {
   return RunShaderOp31(device, output, current, reference, strength);
+}
+
+std::unique_ptr<ShaderDenoiseFilter> CreateShaderDenoiseFilter(const VideoDevice& device) {
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) return Make<ComputeDenoiseFilter>();
+  return Make<ShaderDenoiseFilter>();
 }
 
 }  // namespace roz

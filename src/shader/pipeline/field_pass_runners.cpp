@@ -6,7 +6,6 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/shader_deinterlace_pass.h"
@@ -45,32 +44,27 @@ constexpr Place kChromaFrameMaps[] = {{kPassFrameLumaMap, kMap, View::Frame},
 
 struct Row {
   u32 operation, surfaceCount;
-  std::unique_ptr<DeinterlacePass> (GpuFamilyFactory::*create)(VideoDevice*);
-  DeinterlaceShader frameShader;
+  DeinterlaceShader step, frameShader;
   u8 firstPlane, lastPlane;
   View neighbours[3];  // by Form
   std::span<const Place> maps[3];
 };
 
-using Factory = GpuFamilyFactory;
 using enum DeinterlaceShader;
-
-// The motion map alone has no kernel here.
-std::unique_ptr<DeinterlacePass> (Factory::*const kNoCreator)(VideoDevice*) = nullptr;
 
 // clang-format off
 const Row kRows[] = {
-    {1, 6, &Factory::CreateMa2LumaPass, Ma2LumaFrame, 0, 0,
+    {1, 6, Ma2Luma, Ma2LumaFrame, 0, 0,
      {View::Same, View::Other, View::Same}, {kFieldMaps, kKernelMaps, kFrameMap}},
-    {3, 6, &Factory::CreateMa2ChromaPass, Ma2ChromaFrame, 1, 1,
+    {3, 6, Ma2Chroma, Ma2ChromaFrame, 1, 1,
      {View::Same, View::Other, View::Same},
      {kChromaFieldMaps, kChromaKernelMaps, kChromaFrameMaps}},
-    {5, 2, &Factory::CreateBobPass, BobFrame, 0, 0, {}, {}},
-    {22, 6, &Factory::CreateCaf7yPass, Caf7yFrame, 0, 0,
+    {5, 2, Bob, BobFrame, 0, 0, {}, {}},
+    {22, 6, Caf7y, Caf7yFrame, 0, 0,
      {View::Other, View::Other, View::Same}, {kKernelMaps, kKernelMaps, kFrameMap}},
-    {28, 3, &Factory::CreateMa1Pass, Ma1Frame, 0, 1,
+    {28, 3, Ma1, Ma1Frame, 0, 1,
      {View::Other, View::Other, View::Other}, {}},
-    {70, 5, kNoCreator, MotionMapFrame, 0, 0,
+    {70, 5, MotionMap, MotionMapFrame, 0, 0,
      {View::Same, View::Same, View::Same}, {kFieldMaps, kFieldMaps, kFrameMap}}};
 // clang-format on
 
@@ -131,8 +125,8 @@ Result RunFieldPass(VideoDevice* device, u32 operation, std::span<VideoResource*
   const Form form = asFrame ? kAsFrame : usesKernels ? kByKernel : kByShader;
   ShaderDeinterlacePass shader(asFrame ? row->frameShader : MotionMap);
   std::unique_ptr<DeinterlacePass> made;
-  if (!asFrame && row->create != kNoCreator) {
-    made = (device->shell->factory.get()->*row->create)(device);
+  if (!asFrame && row->step != MotionMap) {  // the map alone has no kernel here
+    made = CreateDeinterlacePass(*device, row->step);
     if (made == nullptr) return kResultFailed;
   }
   DeinterlacePass& pass = made != nullptr ? *made : shader;

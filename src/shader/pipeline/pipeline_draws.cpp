@@ -4,7 +4,7 @@
 #include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_variant.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/operations/blend_draws.h"
@@ -347,7 +347,7 @@ FloatRect GetPictureRect(const CheckedCall& c, u32 plane) {
 Result Warp(const CheckedCall& c) {
   constexpr u32 kLuma = 76, kChroma = 77;
   const u32 plane = c.operation == kLuma ? 0 : 1;
-  const auto pass = c.device->shell->factory->CreateWarpFusePass();
+  const auto pass = CreateWarpFusePass(*c.device->shell->gpu);
   if (pass == nullptr) return kResultFailed;
   return pass->WarpQuad(c.device,
                         {.operation = plane == 0 ? kLuma : kChroma,
@@ -381,7 +381,7 @@ Result Fuse(const CheckedCall& c) {
                              .usesKernel = !isWeighted,
                              .weight = isWeighted ? 1.0f : 0.0f,
                              .weightFactor = isWeighted ? 1.0f : 0.0f};
-  const auto pass = c.device->shell->factory->CreateWarpFusePass();
+  const auto pass = CreateWarpFusePass(*c.device->shell->gpu);
   if (pass == nullptr) return kResultFailed;
   return isWeighted ? pass->FuseWeighted(c.device, fusion) : pass->Fuse(c.device, fusion);
 }

@@ -190,4 +190,7 @@ class PcomComposer : public RootObject {
   std::unique_ptr<AnaglyphPass> anaglyphPass_;
 };
 
+// With shaders or kernels, as the device does it.
+std::unique_ptr<PcomComposer> CreatePcomComposer(const VideoDevice&);
+
 }  // namespace roz

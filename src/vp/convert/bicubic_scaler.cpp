@@ -14,6 +14,10 @@
 #include "vp/gamma_settings.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/surface_draws.h"
+#include "core/make.h"
+#include "core/device/device_shell.h"
+#include "gpu/family/gpu_variant.h"
+#include "vp/convert/compute_format_converter.h"
 
 namespace roz {
 namespace {
@@ -273,6 +277,11 @@ Result BicubicScaler::RunPcomStage(VideoDevice* device, VideoResource* to, Video
 void BicubicScaler::ReleaseResources(VideoDevice* device) {
   if (vertices_ != nullptr) device->DestroyResource(vertices_);
   vertices_ = nullptr;
+}
+
+std::unique_ptr<BicubicScaler> CreateBicubicScaler(const VideoDevice& device) {
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) return Make<ComputeFormatConverter>();
+  return Make<BicubicScaler>();
 }
 
 }  // namespace roz

@@ -8,7 +8,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/video/color_conversion.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/bicubic_scaler.h"
 #include "vp/kernels/pass_interfaces.h"
@@ -66,18 +66,18 @@ u32 PackBackground(const u16 color[4]) {
 }  // namespace
 
 ScalingOperation* K100VideoProcess::GetScalingOperation(VideoDevice* device) {
-  if (scaling_ == nullptr) scaling_ = device->shell->factory->CreateScalingOperation();
+  if (scaling_ == nullptr) scaling_ = CreateScalingOperation(*device->shell->gpu);
   return scaling_.get();
 }
 
 BicubicScaler* K100VideoProcess::GetScaler(VideoDevice* device) {
-  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreateBicubicScaler(device);
+  if (scaler_ == nullptr) scaler_ = CreateBicubicScaler(*device);
   return scaler_.get();
 }
 
 SubstreamBlendCscPass* K100VideoProcess::GetSubstreamConversion(VideoDevice* device) {
   if (substreamConversion_ == nullptr) {
-    substreamConversion_ = device->shell->factory->CreateSubstreamBlendCscPass(device);
+    substreamConversion_ = CreateSubstreamBlendCscPass(*device);
   }
   return substreamConversion_.get();
 }
@@ -102,7 +102,7 @@ bool K100VideoProcess::NeedsProcAmp(Frame& frame) {
 Result K100VideoProcess::ApplyProcAmp(Frame& frame, VideoResource* to, const Picture& picture,
                                       const FloatRect& toRect) {
   if (procAmp_ == nullptr) {
-    procAmp_ = frame.device->shell->factory->CreateProcAmpPass(frame.device);
+    procAmp_ = CreateProcAmpPass(*frame.device);
   }
   if (procAmp_ == nullptr) return kResultFailed;
   return procAmp_->Apply(frame.device, frame.request.procAmp, to, picture.surface, toRect,
@@ -136,7 +136,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   const FloatRect& fromRect = picture.rect;
   const ColorConversionMatrix matrix = frame.GetMatrix(from, frame.GetColors());
   const bool isToRgb8 = Is(to->format, {XRGB8888, ARGB8888});
-  const bool isFrom143 = device->shell->factory->variant >= GpuVariant::k143a;
+  const bool hasOnlyKernels = device->shell->gpu->hasOnlyKernels;
 
   if (from->format == YUY2) {
     if (Is(to->format, {NV12, YUY2})) {
@@ -161,7 +161,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
   const bool isForced =
       device->GetSettingValue(kSetting_ToneMapper_Enable) != 0 || request.hasStreamHdr;
   if (isForced && taps == 0) taps = 1;
-  if (isFrom143 && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
+  if (hasOnlyKernels && (taps == 0 || taps == 1)) taps = taps == 0 ? 22 : 44;
 
   const bool isToWideRgb = IsTenBitRgb(to->format) || to->format == R16G16B16A16F;
   const bool isVideo = from->IsSemiPlanar() && (isToRgb8 || isToWideRgb || to->IsSemiPlanar());
@@ -194,7 +194,7 @@ bool K100VideoProcess::TryScaledConversion(Frame& frame, VideoResource* to, cons
       return scaling->SelectScaler(device, to, from, toRect, fromRect, taps) == kResultOk;
     }
     if (!isToRgb8) return false;
-    if (isFrom143 && from->format == P010 && GetScaler(device) != nullptr) {
+    if (hasOnlyKernels && from->format == P010 && GetScaler(device) != nullptr) {
       return scaler_->ScaleToRgb(device, to, from, toRect, fromRect, {.matrix = &matrix}) ==
              kResultOk;
     }

@@ -10,7 +10,6 @@
 #include "core/log/trace_logger.h"
 #include "core/video/color_conversion.h"
 #include "decode/factory_object_holder.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/processing_object_cache.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
@@ -30,6 +29,7 @@
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/stabilisation/camera_shake_filter.h"
 #include "vp/scale/scaling_operation.h"
+#include "core/make.h"
 
 // The enhancement of a picture in NV12: noise, colours, blocks and mosquito noise, chroma, details,
 // contrast with gamma, and in the end either stabilisation or frames between frames. Many filters
@@ -52,9 +52,8 @@ FloatRect AlignToElements(const FloatRect& rect) {
 
 // Makes a filter when it is first needed.
 template <typename T>
-T* Require(std::unique_ptr<T>* filter, VideoDevice* device,
-           std::unique_ptr<T> (GpuFamilyFactory::*create)()) {
-  if (*filter == nullptr) *filter = (device->shell->factory.get()->*create)();
+T* Require(std::unique_ptr<T>* filter) {
+  if (*filter == nullptr) *filter = Make<T>();
   if (*filter == nullptr) ROZ_LOG(kLogVideoProcess);
   return filter->get();
 }
@@ -191,7 +190,7 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
     VideoResource* const output =
         choose(isLike && !changesColors && !d.isAdaptive && !isLumaLeft, kDenoised);
     TemporalDenoiseFilter* const filter =
-        Require(&denoise_, device, &GpuFamilyFactory::CreateTemporalDenoiseFilter);
+        Require(&denoise_);
     if (output == nullptr || filter == nullptr) return kResultFailed;
     result = filter->Run(device, *estimators_, output, chain.luma, stabilization_);
     chain.luma = output;
@@ -215,14 +214,14 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
   if (result == kResultOk && d.removesScaledNoise) {
     VideoResource* const output = choose(!d.sharpens, kWithoutMosquitoes);
     MnrFilterV1* const filter =
-        Require(&mosquitoNoise_, device, &GpuFamilyFactory::CreateMnrFilterV1);
+        Require(&mosquitoNoise_);
     if (output == nullptr || filter == nullptr) return kResultFailed;
     result = filter->Process(device, output, chain.luma);
     chain.luma = output;
   }
   if (result == kResultOk && d.correctsChroma) {
     ChromaCorrectorFilter* const filter =
-        Require(&chromaCorrector_, device, &GpuFamilyFactory::CreateChromaCorrectorFilter);
+        Require(&chromaCorrector_);
     if (filter == nullptr) return kResultFailed;
     result = filter->Execute(device, to, chain.luma, chain.chroma, chain.rect);
     chain.chroma = to;
@@ -240,19 +239,19 @@ Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to) {
   const FloatPoint point = {rect.left, rect.top};
   if (decision_.usesColorTable) {
     ChromaLutFilter* const filter =
-        Require(&colorTable_, device, &GpuFamilyFactory::CreateChromaLutFilter);
+        Require(&colorTable_);
     return filter != nullptr ? filter->Execute(device, to, chain.chroma, chain.luma, rect, point)
                              : kResultFailed;
   }
   LegacyColorEnhance* const filter =
-      Require(&colorEnhance_, device, &GpuFamilyFactory::CreateLegacyColorEnhance);
+      Require(&colorEnhance_);
   return filter != nullptr ? filter->Run(device, to, chain.chroma, chain.luma, rect, point)
                            : kResultFailed;
 }
 
 Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoResource* toChroma) {
   VideoDevice* const device = chain.frame.device;
-  HaContainer* const filter = Require(&adaptivity_, device, &GpuFamilyFactory::CreateHaContainer);
+  HaContainer* const filter = Require(&adaptivity_);
   if (filter == nullptr) return kResultFailed;
   const FloatRect& rect = chain.rect;
   const FloatPoint point = {rect.left, rect.top};
@@ -270,7 +269,7 @@ Result K100VideoProcess::RunDetail(Chain& chain, VideoResource* to) {
   VideoDevice* const device = chain.frame.device;
   if (decision_.sharpensByRange) {  // less where the picture will be enlarged
     DetailEnhanceV2* const filter =
-        Require(&detail_, device, &GpuFamilyFactory::CreateDetailEnhanceV2);
+        Require(&detail_);
     return filter != nullptr
                ? filter->Process(device, to, chain.luma, chain.frame.main->destination, chain.rect)
                : kResultFailed;
@@ -296,14 +295,13 @@ Result K100VideoProcess::RunContrast(Chain& chain, VideoResource* to) {
   };
   const bool isModern = decision_.hasModernContrast;
   const Result result =
-      isModern ? run(Require(&contrast_, device, &GpuFamilyFactory::CreateDynamicContrastFilter))
-               : run(Require(&histogramContrast_, device,
-                             &GpuFamilyFactory::CreateHistogramContrastFilter));
+      isModern ? run(Require(&contrast_))
+               : run(Require(&histogramContrast_));
   chain.luma = chain.chroma = to;
   if (result != kResultOk || !isModern || !decision_.appliesGamma) return result;
 
   // On top of it, and not necessary.
-  if (GammaPass* const gamma = Require(&gamma_, device, &GpuFamilyFactory::CreateGammaPass)) {
+  if (GammaPass* const gamma = Require(&gamma_)) {
     const FeatureState* const state = device->shell->featureState.get();
     const f32 level = Tune(*device, ROZ_TWEAK("ChainGamma"),
                            state != nullptr ? state->GetStaticGammaNormalized() : 0.0f);
@@ -327,7 +325,7 @@ Result K100VideoProcess::RunCameraShake(Chain& chain, VideoResource* to) {
     if (result != kResultOk) return result;
   }
   CameraShakeFilter* const filter =
-      Require(&cameraShake_, device, &GpuFamilyFactory::CreateCameraShakeFilter);
+      Require(&cameraShake_);
   if (filter == nullptr) return kResultFailed;
   const bool isLate =
       Tune(*device, ROZ_TWEAK("ShakeOneFrameLate"), device->GetCapManager()->IsAnyFeatureInMode4());
@@ -392,7 +390,7 @@ Result K100VideoProcess::RunPostFilter(Frame& frame, Picture* picture) {
   constexpr u32 kWidest = 5376, kHighest = 3328;
   VideoDevice* const device = frame.device;
   MultiScaleDetailFilter* const filter =
-      Require(&postFilter_, device, &GpuFamilyFactory::CreateMultiScaleDetailFilter);
+      Require(&postFilter_);
   if (filter == nullptr) return kResultFailed;
 
   const FloatRect from = picture->rect, &to = frame.main->destination;

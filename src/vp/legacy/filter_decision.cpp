@@ -11,7 +11,6 @@
 #include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
 #include "gpu/family/gpu.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"

@@ -9,7 +9,6 @@
 #include "core/log/trace_logger.h"
 #include "decode/factory_object_holder.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/family/processing_object_cache.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/motion/frc_base.h"
@@ -18,6 +17,9 @@
 #include "vp/legacy/yuy2_input_converter.h"
 #include "vp/passes/compute_pass_cache.h"
 #include "vp/picture_place.h"
+#include "core/make.h"
+#include "vp/enhance/motion/frc_v1.h"
+#include "vp/enhance/motion/frc_v2.h"
 
 namespace roz {
 
@@ -107,7 +109,7 @@ void K100VideoProcess::ReplaceTiledSources(Frame& frame) {
   if (!Tune(*device, ROZ_TWEAK("DeTiling"), isNeeded) && mode == 0) return;
   const ResourceFormat format = mode == kAsP010 ? ResourceFormat::P010 : ResourceFormat::NV12;
 
-  if (deTiler_ == nullptr) deTiler_ = device->shell->factory->CreateComputePassCache();
+  if (deTiler_ == nullptr) deTiler_ = Make<ComputePassCache>();
   if (deTiler_ == nullptr) return;
   deTiler_->SubstituteStreams(device, frame.request, format);
   DrawDebugText(device, frame.main->surface, "DeTiling", 10, 30, 0xFFFFFFFF, 0);
@@ -134,8 +136,11 @@ void K100VideoProcess::PrepareFrameRateConversion(Frame& frame) {
     frameRate_.reset();
   }
   if (frameRate_ == nullptr) {
-    GpuFamilyFactory& factory = *device->shell->factory;
-    frameRate_ = version == 1 ? factory.CreateFrcV1() : factory.CreateFrcV2();
+    if (version == 1) {
+      frameRate_ = Make<FrcV1>();
+    } else {
+      frameRate_ = Make<FrcV2>();
+    }
   }
   if (frameRate_ == nullptr) {
     ROZ_LOG(kLogVideoProcess);

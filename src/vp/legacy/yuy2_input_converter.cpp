@@ -10,7 +10,6 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
@@ -44,7 +43,7 @@ Result Yuy2InputConverter::ConvertStreams(VideoDevice* device, const StreamDesc&
       !Tune(*device, ROZ_TWEAK("ConvertYuy2Input"), isSupported)) {
     return kResultOk;
   }
-  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreateBicubicScaler(device);
+  if (scaler_ == nullptr) scaler_ = CreateBicubicScaler(*device);
   return scaler_ != nullptr ? SubstituteStreams(device, request, ResourceFormat::NV12)
                             : kResultFailed;
 }

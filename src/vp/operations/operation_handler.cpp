@@ -35,18 +35,19 @@ bool HasAll(const OperationRow& row, const PipelineCall& call) {
 }  // namespace
 
 const OperationRow* VpOperationHandler::FindRow(const VideoDevice& device, u32 operation) const {
+  const Gpu& gpu = *device.shell->gpu;
   const struct {
     std::span<const OperationRow> rows;
-    OperationSet set = OperationSet::Base;
+    bool isThere = true;
   } kTables[] = {{GetKernelOperations()},
                  {GetPictureOperations()},
                  {GetConstantOperations()},
                  {GetScalingOperations()},
                  {GetCompositionOperations()},
-                 {GetPlaneOperations(), OperationSet::Compute},
-                 {GetHdrOperations(), OperationSet::Hdr}};
+                 {GetPlaneOperations(), gpu.hasKernels},
+                 {GetHdrOperations(), gpu.hasHdrKernels}};
   for (const auto& table : kTables) {
-    if (table.set > set_) continue;
+    if (!table.isThere) continue;
     const auto row = std::ranges::find(table.rows, operation, &OperationRow::id);
     if (row != table.rows.end()) return IsMet(row->condition, device) ? &*row : nullptr;
   }

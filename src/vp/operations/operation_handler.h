@@ -10,16 +10,12 @@ namespace roz {
 // the caller. Applications use it to test and to measure them; no video goes this way.
 class VpOperationHandler : public RootObject {
  public:
-  explicit VpOperationHandler(OperationSet set) : set_(set) {}
-
   // parameterBytes: what the caller knows to be there.
   Result PerformOperation(VideoDevice*, u32 operation, u32 count, VideoResource* const* surfaces,
                           u32* parameters, u32 parameterBytes = 0xFFFFFFFF);
 
  private:
   const OperationRow* FindRow(const VideoDevice&, u32 operation) const;
-
-  const OperationSet set_;
 };
 
 }  // namespace roz

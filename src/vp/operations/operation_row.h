@@ -6,9 +6,6 @@
 
 namespace roz {
 
-// Which operations a GPU family has; each set holds the ones before it.
-enum class OperationSet : u8 { Base, Compute, Hdr };
-
 // When the operation runs here. Otherwise the shader pipeline has a form of it.
 enum class OperationCondition : u8 { Always, PrefersKernels, PrefersKernelsFrom143 };
 
@@ -26,8 +23,8 @@ std::span<const OperationRow> GetKernelOperations();
 std::span<const OperationRow> GetPictureOperations();
 std::span<const OperationRow> GetConstantOperations();
 std::span<const OperationRow> GetScalingOperations();
-std::span<const OperationRow> GetPlaneOperations();  // OperationSet::Compute
-std::span<const OperationRow> GetHdrOperations();    // OperationSet::Hdr
+std::span<const OperationRow> GetPlaneOperations();  // where the GPU has kernels
+std::span<const OperationRow> GetHdrOperations();    // where they do HDR
 std::span<const OperationRow> GetCompositionOperations();
 
 }  // namespace roz

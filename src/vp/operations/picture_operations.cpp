@@ -3,7 +3,6 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/video/color_conversion.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/quad_mapping.h"
 #include "vp/hdr/matrix_buffer.h"
@@ -16,6 +15,7 @@
 #include "vp/kernels/substream_kernels.h"
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/operation_row.h"
+#include "vp/kernels/pass_interfaces.h"
 
 // Kernels that copy, convert, blend, adjust and deinterlace whole pictures. The first surface is
 // the output.
@@ -47,7 +47,7 @@ Result Copy(const PipelineCall& call) {
 }
 
 Result BlendSubstream(const PipelineCall& call) {
-  const auto pass = call.device->shell->factory->CreateSubstreamBlendPass(call.device);
+  const auto pass = CreateSubstreamBlendPass(*call.device);
   VideoResource* const substream = call.surfaces[1];
   const FloatRect whole = FloatRect::FromSize(substream->width, substream->height);
   return pass != nullptr ? pass->Blend(call.device, call.surfaces[0], substream, whole, whole)

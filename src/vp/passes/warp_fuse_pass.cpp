@@ -11,6 +11,8 @@
 #include "shader/operations/shader_draw.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/kernels/kernel_geometry.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -253,6 +255,11 @@ Result WarpFusePass::WarpQuad(VideoDevice* device, const WarpDraw& draw) {
        .positionRect = rect,
        .width = size.width,
        .height = size.height});
+}
+
+std::unique_ptr<WarpFusePass> CreateWarpFusePass(const Gpu& gpu) {
+  if (!gpu.hasKernels) return Make<WarpFusePass>(WarpFuseKind::SevenFrames);
+  return Make<WarpFusePass>(gpu.family == 135 ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
 }
 
 }  // namespace roz

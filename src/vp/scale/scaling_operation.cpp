@@ -17,6 +17,9 @@
 #include "shader/operations/scaling_filter_weights.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
+#include "vp/hdr/hdr_processor.h"
 
 namespace roz {
 namespace {
@@ -194,6 +197,11 @@ Result ScalingOperation::ConvertToYuvHdr(VideoDevice*, VideoResource*, VideoReso
                                          const FloatRect&, const FloatRect&,
                                          const ColorConversionMatrix&, const HdrConversion&) {
   return kResultNotHandled;
+}
+
+std::unique_ptr<ScalingOperation> CreateScalingOperation(const Gpu& gpu) {
+  if (gpu.hasHdrKernels) return Make<HdrProcessor>();
+  return Make<ScalingOperation>();
 }
 
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "core/video/color_space.h"
@@ -61,5 +62,7 @@ class ScalingOperation : public RootObject {
   bool isTableFilled_ = false;
   FilterInputs tableInputs_;
 };
+
+std::unique_ptr<ScalingOperation> CreateScalingOperation(const Gpu&);
 
 }  // namespace roz

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -325,7 +326,7 @@ TEST_F(ManyDisplays, HaveTheSizeThatTheSystemKnows) {
 TEST_F(PlatformInfoTest, TellsUnderlaySupport) {
   platform.adapter.hasUnderlay = 1;
   EXPECT_FALSE(platform.GetUnderlaySupport(&device));
-  shell.shellToken = std::make_unique<RootObject>();
+  shell.gpu = &GetGpu(GpuVariant::k135c);
   EXPECT_TRUE(platform.GetUnderlaySupport(&device));
   device.SetSetting(kSetting_UnderlayHWSupport, 0);
   EXPECT_FALSE(platform.GetUnderlaySupport(&device));

@@ -100,7 +100,7 @@ TEST(PictureConversion, ChoosesKernelsOrShadersByFamilyAndFormat) {
     VideoResource* weights = nullptr;
     ASSERT_EQ(CreateCubicWeightTexture(&scene.device, &weights), kResultOk);
     scene.resources.push_back(weights);
-    const auto scaler = scene.device.shell->factory->CreateBicubicScaler(&scene.device);
+    const auto scaler = CreateBicubicScaler(scene.device);
     BlitParams params;
     params.flags = row.flags;
     params.weightTable = weights;

@@ -7,7 +7,6 @@
 #include "core/resource/video_resource.h"
 #include "decode/factory_object_holder.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
@@ -61,7 +60,7 @@ struct KernelDenoise : testing::Test {
   FactoryObjectHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
   std::unique_ptr<ShaderDenoiseFilter> filter =
-      device.shell->factory->CreateShaderDenoiseFilter(&device);
+      CreateShaderDenoiseFilter(device);
 };
 
 TEST_F(KernelDenoise, MixesFramesByTheirDifference) {

@@ -9,7 +9,7 @@
 #include "core/ptr_list.h"
 #include "diagnostics/gpu_profiler.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_format.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
@@ -201,7 +201,8 @@ class Film {
     scene_.device.surfaceBlitter = std::make_unique<TrackedBlitter>(trail_);
     scene_.device.streamValues = std::make_unique<PtrList>();
     scene_.device.gpuProfiler = Make<GpuProfiler>();
-    scene_.device.kernelLibrary = scene_.device.shell->factory->CreateKnvKernelLibrary();
+    scene_.device.kernelLibrary =
+        Make<KnvKernelLibrary>(GetKernelLibraryTables(scene_.device.shell->gpu->variant));
     scene_.device.kernelLibrary->Initialize();
     features_.SetModern(family.isModern);
 

@@ -5,9 +5,10 @@
 
 #include "compute/kernel_library.h"
 #include "core/device/device_shell.h"
+#include "core/make.h"
 #include "core/ptr_list.h"
 #include "core/video/surface_blitter.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/legacy/stabilisation/published_tweaks.h"
@@ -213,7 +214,8 @@ TEST_F(Processor, ChangesColorsWhereverThePictureGoes) {
 TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   struct Test : Processor {
     explicit Test(GpuVariant variant) : Processor(variant) {
-      scene.device.kernelLibrary = scene.device.shell->factory->CreateKnvKernelLibrary();
+      scene.device.kernelLibrary =
+          Make<KnvKernelLibrary>(GetKernelLibraryTables(scene.device.shell->gpu->variant));
       if (scene.device.kernelLibrary != nullptr) scene.device.kernelLibrary->Initialize();
     }
     ~Test() override {
@@ -226,7 +228,7 @@ TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     for (const ResourceFormat format : {NV12, YUY2, UYVY, P010}) {
       Test test{GpuVariant(variant)};
-      const auto caps = test.scene.device.shell->factory->CreateVideoProcessorCaps();
+      const auto caps = Make<VideoProcessorCaps>(test.scene.device.shell->gpu->hasHdrKernels);
       PlaneResourceDescBase video;
       video.format = format;
       for (const ResourceFormat target : caps->GetRenderTargetFormats(video)) {

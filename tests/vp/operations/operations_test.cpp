@@ -15,6 +15,7 @@
 #include "vp/compose/protocol.h"
 #include "vp/operations/operation_handler.h"
 #include "vp/operations/scaling_operations.h"
+#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -37,7 +38,7 @@ std::vector<OperationRow> GetAllRows() {
 class Operations : public Pictures {
  public:
   explicit Operations(GpuVariant variant)
-      : Pictures(variant), handler(device.shell->factory->CreateVpOperationHandler()) {
+      : Pictures(variant), handler(Make<VpOperationHandler>()) {
     device.SetSetting(kSetting_EnableOCLShaders, 1);
     device.surfaceBlitter->CreateOperationTable(&device);
   }

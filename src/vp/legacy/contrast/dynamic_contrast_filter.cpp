@@ -8,7 +8,6 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
