@@ -6,6 +6,7 @@
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -37,7 +38,7 @@ class Device : public FakeVideoDevice {
  public:
   explicit Device(GpuVariant variant) : FakeVideoDevice(variant) {
     AddWriter(kEngineMain);
-    shaderEngine = CreateShaderEngine(variant);
+    shaderEngine = CreateShaderEngine(GetGpu(variant));
     CreateDefaultResource(&video, 1920, 1080, ResourceFormat::NV12);
     CreateDefaultResource(&screen, 1280, 720, ResourceFormat::ARGB8888);
   }

@@ -1,3 +1,4 @@
+#include "gpu/family/gpu.h"
 #include "standin/draw_scene.h"
 
 #include <cstring>
@@ -91,7 +92,7 @@ std::unique_ptr<DeviceContext> DrawScene::Device::CreateContext(EngineKind kind)
 }
 
 DrawScene::DrawScene(GpuVariant variant) : device(variant) {
-  device.shaderEngine = CreateShaderEngine(variant);
+  device.shaderEngine = CreateShaderEngine(GetGpu(variant));
 }
 
 DrawScene::~DrawScene() {

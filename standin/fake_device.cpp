@@ -10,7 +10,6 @@
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/family_features.h"
 #include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/family_surface.h"
@@ -315,7 +314,7 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
     const u32 fields = view == kFrame ? 1 : 2;
     for (u32 i = 0; i < picture.planeCount; ++i) {
       auto& plane = planeSets[view].planes[i];
-      if (plane == nullptr) plane = Make<FamilySurface>(device_.shell->gpu->variant);
+      if (plane == nullptr) plane = Make<FamilySurface>(*device_.shell->gpu);
       if (plane == nullptr) return kResultFailed;
       const HostPicture::Plane& part = picture.planes[i];
       plane->width = part.width;
@@ -373,12 +372,11 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
   shell->platform->adapter = DescribeAdapter(variant);
   shell->gpu = &GetGpu(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
-  shell->familyCaps = Make<GpuFamilyCaps>(variant, *shell->settings, *shell->platform);
-  shell->featureDefaults = Make<FamilyFeatureDefaults>(shell->gpu->variant);
+  shell->familyCaps = Make<GpuFamilyCaps>(GetGpu(variant), *shell->settings, *shell->platform);
 
   resourceManager = std::make_unique<FakeResourceManager>(*this);
   surfaceBlitter = std::make_unique<FakeBlitter>(*this);
-  surfaceLayout = Make<SurfaceLayout>(shell->gpu->variant);
+  surfaceLayout = Make<SurfaceLayout>(*shell->gpu);
   AddWriter(kEngineMain);
 }
 
@@ -396,7 +394,7 @@ FakeVideoDevice::~FakeVideoDevice() {
 void FakeVideoDevice::SetSetting(SettingId id, u32 value) { shell->settings->values[id] = value; }
 
 CommandWriter* FakeVideoDevice::AddWriter(EngineKind kind) {
-  writers[kind] = std::make_unique<CommandWriter>(variant, CreateContext(kind));
+  writers[kind] = std::make_unique<CommandWriter>(GetGpu(variant), CreateContext(kind));
   writers[kind]->CreateBufferList(this);
   return writers[kind].get();
 }

@@ -134,7 +134,7 @@ KnvThreadTrace* KnvCreateThreadTrace(KnvDevice* device, i32* error) {
   if (error != nullptr) *error = kKnvSuccess;
   if (device == nullptr) return KnvFail(error, kKnvInvalidDevice);
   VideoDevice* const host = device->videoDevice;
-  auto controller = Make<ThreadTraceController>(host->shell->gpu->variant);
+  auto controller = Make<ThreadTraceController>(*host->shell->gpu);
   if (controller == nullptr || controller->GetEngineCount(host) > KnvThreadTrace::kMaxEngines) {
     return KnvFail(error, kKnvOutOfHostMemory);
   }

@@ -115,7 +115,7 @@ Result GpuProfiler::SetUpTraces(VideoDevice* device) {
   if (traceController != nullptr || device->GetSettingValue(kSetting_EnableThreadTracing) == 0) {
     return kResultOk;
   }
-  traceController = Make<ThreadTraceController>(device->shell->gpu->variant);
+  traceController = Make<ThreadTraceController>(*device->shell->gpu);
   if (traceController == nullptr) return kResultOutOfMemory;
   Result result = ConfigureTraces(device);
   if (result == kResultOk) result = ConnectTraceHost(device);

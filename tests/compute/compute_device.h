@@ -21,7 +21,7 @@ namespace roz {
 class ComputeDevice : public FakeVideoDevice {
  public:
   explicit ComputeDevice(GpuVariant variant = GpuVariant::k130c) : FakeVideoDevice(variant) {
-    shaderEngine = CreateShaderEngine(variant);
+    shaderEngine = CreateShaderEngine(GetGpu(variant));
     gpuProfiler = Make<GpuProfiler>();
     kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(shell->gpu->variant));
     kernelLibrary->Initialize();

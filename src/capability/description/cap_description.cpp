@@ -83,7 +83,7 @@ Result CapDescription::AddPipeline(const CapModelPipeline& model, i32 fpsCap, bo
 // --- Evaluation
 
 Result CapDescription::Evaluate(const PlatformInfoProvider& provider, VideoDevice& device) {
-  context_ = Make<CapEvalContext>(device.shell->gpu->variant);
+  context_ = Make<CapEvalContext>(*device.shell->gpu);
   if (context_ == nullptr) return kResultFailed;
   Result result = context_->Initialize(provider);
   if (result == kResultOk && capClass_->UsesClockFloor(provider) &&

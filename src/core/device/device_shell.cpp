@@ -20,7 +20,6 @@
 #include "core/settings/tweak_memory.h"
 #include "d3d9/device/device_worker.h"
 #include "d3d9/device/surface_notifier.h"
-#include "gpu/family/family_features.h"
 #include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/os.h"
@@ -130,15 +129,11 @@ Result DeviceShell::CreateCapEvents() {
 }
 
 Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
-  familyCaps = Make<GpuFamilyCaps>(gpu->variant, *settings, *platform);
+  familyCaps = Make<GpuFamilyCaps>(*gpu, *settings, *platform);
   if (familyCaps == nullptr) return kResultFailed;
   familyCaps->Initialize();
   familyCaps->decoderInstance = u32(adapter.decoderInstance);
 
-  featureDefaults = Make<FamilyFeatureDefaults>(gpu->variant);
-  if (featureDefaults == nullptr) return kResultFailed;
-  const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
-  featureDefaults->SelectDisplayTarget({adapter.engines, count});
   return kResultOk;
 }
 
@@ -151,7 +146,6 @@ void DeviceShell::Teardown() {
   worker.reset();
   enginePower.reset();
   familyCaps.reset();
-  featureDefaults.reset();
   if (tweaks != nullptr) tweaks->Close();
   tweaks.reset();
   if (infoProvider != nullptr) infoProvider->Detach();

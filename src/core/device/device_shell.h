@@ -39,7 +39,6 @@ class DeviceShell : public SlotTableBase {
 
   const Gpu* gpu = nullptr;  // the adapter's, from Initialize on
   std::unique_ptr<GpuFamilyCaps> familyCaps;
-  std::unique_ptr<FamilyFeatureDefaults> featureDefaults;
 
  protected:
   virtual Result CreateWorker();

@@ -287,7 +287,7 @@ Result VideoResource::SetupPlanesByFormat(VideoDevice* device, const AllocationL
         plane.reset();
         continue;
       }
-      if (plane == nullptr) plane = Make<FamilySurface>(gpu->variant);
+      if (plane == nullptr) plane = Make<FamilySurface>(*gpu);
       if (plane == nullptr) {
         ROZ_LOG(kLogResource);
         ReleasePlanes();

@@ -49,8 +49,8 @@ constexpr u32 High(u64 address) { return u32(address >> 32); }
 
 }  // namespace
 
-CommandWriter::CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context)
-    : ProcessingNode(std::move(context)), form_(GetGpu(variant).packets) {}
+CommandWriter::CommandWriter(const Gpu& gpu, std::unique_ptr<DeviceContext> context)
+    : ProcessingNode(std::move(context)), form_(gpu.packets) {}
 
 Result CommandWriter::CreateBufferList(VideoDevice*) {
   if (context->kind == kEngineMain && buffers == nullptr) {

@@ -3,6 +3,7 @@
 #include "core/forward.h"
 #include "gpu/commands/packet_form.h"
 #include "gpu/family/gpu_decoder.h"
+#include "gpu/family/gpu_encoders.h"
 #include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_form.h"
 
@@ -36,6 +37,8 @@ struct Gpu {
   bool hasOnlyKernels = false;  // no shaders, but for a few that draw
 
   GpuDecoder decoder;
+  GpuKexEncoder kex;
+  GpuXepEncoder xep;
 
   bool hasUnderlays = false;  // surfaces that the display shows below the desktop
 };

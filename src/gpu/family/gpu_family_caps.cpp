@@ -194,11 +194,11 @@ u64 GetBufferBytes(const BufferRow& row, const DecodeSizes& sizes, u64 macrobloc
 
 // --- Start values
 
-GpuFamilyCaps::GpuFamilyCaps(GpuVariant variant, const DriverSettings& settings,
+GpuFamilyCaps::GpuFamilyCaps(const Gpu& gpu, const DriverSettings& settings,
                              const PlatformInfo& platform)
-    : codecMask(GetGpu(variant).decoder.codecs),
-      traits(GetGpu(variant).decoder.traits),
-      decoder_(GetGpu(variant).decoder),
+    : codecMask(gpu.decoder.codecs),
+      traits(gpu.decoder.traits),
+      decoder_(gpu.decoder),
       settings_(settings),
       platform_(platform) {
   ApplyAdapter();

@@ -91,11 +91,12 @@ constexpr Gpu kGpu110a = {
     .decoder = {.codecs = kCodecMpeg2Idct | kCodecH264 | kCodecVc1 | kCodecMpeg2 |
                           kCodecMpeg4Private | kCodecH264Mvc | kChannelEncode | kCodecH264Stereo |
                           kCodecMpeg4 | kChannelPrivate | kChannelCompute,
-                .traits = {.accessesBuffersPhysically = true}}};
+                .traits = {.accessesBuffersPhysically = true}},
+    .kex = {.generation = 1}};
 
 constexpr Gpu kGpu110b =
     From(kGpu110a, k110b, {20, 59}, [](Gpu& gpu) { gpu.decoder.codecs |= kCodecVc1Idct; });
-constexpr Gpu kGpu110c = From(kGpu110b, k110c, {60, 69});
+constexpr Gpu kGpu110c = From(kGpu110b, k110c, {60, 69}, [](Gpu& gpu) { gpu.kex = {}; });
 
 constexpr Gpu kGpu120a = From(kGpu110b, k120a, {20, 39}, [](Gpu& gpu) {
   gpu.family = 120;
@@ -105,8 +106,10 @@ constexpr Gpu kGpu120a = From(kGpu110b, k120a, {20, 39}, [](Gpu& gpu) {
   gpu.decoder.tiling = TilingRule::UnlessLinearAsked;
   gpu.decoder.traits.usesLargeFeedback = true;
   gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated = 3;
+  gpu.kex = {.generation = 2, .hasBPictures = true, .tilesReferences = true};
 });
-constexpr Gpu kGpu120b = From(kGpu120a, k120b, {40, 59});
+constexpr Gpu kGpu120b =
+    From(kGpu120a, k120b, {40, 59}, [](Gpu& gpu) { gpu.kex.hasStreamFeature = true; });
 
 constexpr Gpu kGpu125a = From(kGpu120a, k125a, {1, 64}, [](Gpu& gpu) {
   gpu.family = 125;
@@ -114,8 +117,10 @@ constexpr Gpu kGpu125a = From(kGpu120a, k125a, {1, 64}, [](Gpu& gpu) {
   gpu.shaders = &kShaders125;
   gpu.decoder = kGpu110b.decoder;
   gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated = 6;
+  gpu.kex.asksForPower = true;
 });
-constexpr Gpu kGpu125b = From(kGpu125a, k125b, {65, 160});
+constexpr Gpu kGpu125b =
+    From(kGpu125a, k125b, {65, 160}, [](Gpu& gpu) { gpu.kex.asksForPower = false; });
 
 constexpr Gpu kGpu130a = From(kGpu125b, k130a, {0, 39}, [](Gpu& gpu) {
   gpu.family = 130;
@@ -144,6 +149,9 @@ constexpr Gpu kGpu130a = From(kGpu125b, k130a, {0, 39}, [](Gpu& gpu) {
   decoder.traits.usesLargeFeedback = true;
   decoder.traits.synchronousFrames = 600;
   decoder.traits.regions = {.references = 3, .target = 3, .colocated = 3};
+
+  gpu.kex.generation = 3;
+  gpu.kex.hasTwoPipes = gpu.kex.offloadsMacroblocks = true;
 });
 constexpr Gpu kGpu130b = From(kGpu130a, k130b, {40, 79}, [](Gpu& gpu) {
   gpu.decoder.codecs &= ~kCodecVc1Idct;
@@ -151,6 +159,7 @@ constexpr Gpu kGpu130b = From(kGpu130a, k130b, {40, 79}, [](Gpu& gpu) {
   gpu.decoder.sizes.contextBytes = 0x6C0000;
   gpu.decoder.sizes.mjpeg = {8192, 8192};
   gpu.decoder.traits.synchronousFrames = 0;
+  gpu.kex.hasStreamFeature = true;
 });
 constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
   gpu.packets.decoder = {.startValue = 5, .nop = 0x3BFF};
@@ -166,6 +175,11 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
   decoder.traits.regions = {
       .bitstream = 5, .references = 3, .target = 3, .messages = 8, .feedback = 8, .colocated = 3};
   decoder.adapter.bitstreamWithF = 2;
+
+  gpu.kex.isExtended = true;
+  gpu.kex.hasBPictures = gpu.kex.hasTwoPipes = false;
+  gpu.kex.keepsPeakRate = true;
+  gpu.xep.features = {.hevcAvailable = true, .capabilityWordV = 61200};
 });
 
 constexpr Gpu kGpu135a = From(kGpu130b, k135a, {1, 32}, [](Gpu& gpu) {
@@ -176,6 +190,8 @@ constexpr Gpu kGpu135a = From(kGpu130b, k135a, {1, 32}, [](Gpu& gpu) {
   gpu.decoder.traits.usesLargeFeedback = false;
   gpu.decoder.traits.regions = kSystemMemoryRegions;
   gpu.decoder.adapter = {.mayOverrideTiling = true, .firstRevisionHasExtraChroma = true};
+  gpu.kex.hasStreamFeature = false;
+  gpu.kex.hasReservedCache = gpu.kex.usesFirstEngineOnly = true;
 });
 constexpr Gpu kGpu135b = From(kGpu135a, k135b, {33, 64});
 constexpr Gpu kGpu135c = From(kGpu135a, k135c, {97, 254}, [](Gpu& gpu) {
@@ -186,6 +202,8 @@ constexpr Gpu kGpu135c = From(kGpu135a, k135c, {97, 254}, [](Gpu& gpu) {
   gpu.decoder.tenBitCodecs = kCodecHevcMain10;
   gpu.decoder.traits.tenBitPitchAlignment = 16;
   gpu.decoder.downscale = {2, 2};
+  gpu.kex.hasBPictures = gpu.kex.hasTwoPipes = false;
+  gpu.kex.keepsPeakRate = true;
 });
 
 constexpr Gpu kGpu141a = From(kGpu130c, k141a, {0, 39}, [](Gpu& gpu) {
@@ -207,6 +225,10 @@ constexpr Gpu kGpu141a = From(kGpu130c, k141a, {0, 39}, [](Gpu& gpu) {
   gpu.decoder.traits.hasMjpegEngine = true;
   gpu.decoder.traits.keepsSurfaceTiling = true;
   gpu.decoder.traits.pitchAlignment = 32;
+  gpu.kex.generation = 4;
+  gpu.kex.hasTwoPipes = gpu.kex.copiesInput = true;
+  gpu.xep.features.inputTiling = gpu.xep.features.multiSlice = true;
+  gpu.xep.features.capabilityWordV = 122400;
 });
 constexpr Gpu kGpu141b = From(kGpu141a, k141b, {40, 49}, [](Gpu& gpu) {
   gpu.packets.decoder = {0x3C4, 0x3C5, 0x3C3, 0x3C6, 1, 0x3FF, true};
@@ -232,6 +254,15 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
   decoder.traits.regions = {
       .bitstream = 8, .references = 6, .target = 6, .messages = 2, .feedback = 8, .colocated = 5};
   decoder.adapter = {.messagesWithAOrB = 5, .mayOverrideTiling = true};
+
+  gpu.xep.features = {.hevcAvailable = true,
+                      .h264Available = true,
+                      .qmcFlag = true,
+                      .qpMap = true,
+                      .inputTiling = true,
+                      .pictureStatistics = true,
+                      .capabilityWordV = 61200,
+                      .capabilityWordH = 979200};
 });
 constexpr Gpu kGpu142b = From(kGpu142a, k142b, {145, 254}, [](Gpu& gpu) {
   gpu.packets.decoder = {0x504, 0x505, 0x503, 0x506, 1, 0x53F};
@@ -240,6 +271,15 @@ constexpr Gpu kGpu142b = From(kGpu142a, k142b, {145, 254}, [](Gpu& gpu) {
   gpu.decoder.sizes.hevc = gpu.decoder.sizes.vp9 = k8K;
   gpu.decoder.traits.commandAlignment = 64;
   gpu.decoder.adapter.usesSystemMemoryWithE = true;
+
+  XepFeatures& xep = gpu.xep.features;
+  xep.qmcFlag = false;
+  xep.qmc2Flag = xep.aswAvailable = xep.multiSlice = xep.fifthMethod = xep.thirdMode = true;
+  xep.capabilityWordV = 121500;
+  xep.capabilityWordH = 1944000;
+  gpu.xep.readsRgbInOwnSwizzle = true;
+  gpu.xep.lackingOwnSwizzle[0] = {0x1636, 225, 227};
+  gpu.xep.lackingOwnSwizzle[1] = {0x1638, 225, 226};
 });
 
 constexpr Gpu kGpu143a = From(kGpu142b, k143a, {0, 39}, [](Gpu& gpu) {
@@ -259,6 +299,8 @@ constexpr Gpu kGpu143a = From(kGpu142b, k143a, {0, 39}, [](Gpu& gpu) {
   gpu.hasUnderlays = false;
   gpu.decoder.codecs |= kOldCodecs;
   gpu.decoder.adapter.usesSystemMemoryWithE = false;
+  gpu.xep.features.resourceSetOptOut = true;
+  gpu.xep.lackingOwnSwizzle[0] = gpu.xep.lackingOwnSwizzle[1] = {};
 });
 constexpr Gpu kGpu143b = From(kGpu143a, k143b, {40, 69}, [](Gpu& gpu) {
   gpu.moreRevisions = {192, 207};
@@ -274,9 +316,23 @@ constexpr Gpu kGpu143b = From(kGpu143a, k143b, {40, 69}, [](Gpu& gpu) {
   decoder.countsLevels = true;
   decoder.traits.usesAuxOutput = true;
   decoder.traits.usesReferenceLayout = false;
+
+  XepFeatures& xep = gpu.xep.features;
+  xep.qmc2Flag = xep.multiSlice = false;
+  xep.qmc3Flag = xep.encodes8K = xep.localMemory = true;
+  gpu.xep.choosesInstance = true;
+  gpu.xep.lackingOwnSwizzle[0] = {.firstStepping = 50, .lastStepping = 59};
+  gpu.xep.lackingOwnSwizzle[1] = {.firstStepping = 200, .lastStepping = 207};
+  gpu.xep.withLargeStatistics[0] = {.firstStepping = 40, .lastStepping = 59};
+  gpu.xep.withLargeStatistics[1] = {.firstStepping = 192, .lastStepping = 207};
 });
 constexpr Gpu kGpu143c = From(kGpu143b, k143c, {70, 191}, [](Gpu& gpu) {
   gpu.decoder.codecs &= ~(kCodecVc1 | kCodecMpeg2 | kCodecAv1);
+  gpu.xep.features = {.qmc3Flag = true,
+                      .prefersOwnSwizzle = false,
+                      .capabilityWordV = 121500,
+                      .capabilityWordH = 1944000};
+  gpu.xep.choosesInstance = false;
 });
 
 constexpr Gpu kGpu146 = From(kGpu143b, k146, {1, 254}, [](Gpu& gpu) {

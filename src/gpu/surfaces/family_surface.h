@@ -12,7 +12,7 @@ struct BufferDescriptor;
 // target and into the decoder's registers, in the form that its GPU understands.
 class FamilySurface : public SurfaceBase {
  public:
-  explicit FamilySurface(GpuVariant variant) : form_(GetGpu(variant).surfaces) {}
+  explicit FamilySurface(const Gpu& gpu) : form_(gpu.surfaces) {}
 
   // The older GPUs have tile modes, the later ones swizzle modes.
   u32 GetTileModeIndex() const override;

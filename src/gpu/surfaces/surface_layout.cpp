@@ -9,6 +9,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {
@@ -69,11 +70,11 @@ u32 FreeForLibrary(const SurfAddrFreeRequest* request) {
   return 0;
 }
 
-void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateInput* input) {
+void ReadAddressConfig(VideoDevice& device, bool hasSwizzleModes, SurfAddrCreateInput* input) {
   constexpr u32 kAddressConfig = 0x263E, kBackends = 0x263D, kMemoryConfig = 0x9D8;
   input->addrConfig = device.QueryEscapeValue(kAddressConfig);
   input->backendWord = device.QueryEscapeValue(kBackends);
-  if (isLaterFamily) return;
+  if (hasSwizzleModes) return;
   input->backendWord = input->backendWord >> 16 & 0xFF;
   const u32 memory = device.QueryEscapeValue(kMemoryConfig);
   input->bankCode = memory & 3;
@@ -82,7 +83,7 @@ void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateIn
 
 }  // namespace
 
-SurfaceLayout::SurfaceLayout(GpuVariant variant) : isLaterFamily_(variant >= GpuVariant::k141a) {}
+SurfaceLayout::SurfaceLayout(const Gpu& gpu) : hasSwizzleModes_(gpu.hasSwizzleModes) {}
 
 SurfaceLayout::~SurfaceLayout() {
   if (addressing_ != nullptr) ROZ_LOG(kLogResource);
@@ -92,7 +93,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
   ReleaseAddressing();
   const DeviceShell& shell = *device->shell;
   const u32 override = shell.familyCaps != nullptr ? shell.familyCaps->GetTilingOverride() : 0;
-  tilingOverrideA = tilingOverrideB = !isLaterFamily_ && (override == 1 || override == 2);
+  tilingOverrideA = tilingOverrideB = !hasSwizzleModes_ && (override == 1 || override == 2);
 
   const AdapterDescription& adapter = shell.platform->adapter;
   SurfAddrCreateInput input = {.engine = ChooseEngine(adapter.familyId),
@@ -105,7 +106,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
                                .tileWordCount = adapter.tileTableCount,
                                .macroTileWords = adapter.macroTileTable,
                                .macroTileWordCount = adapter.macroTileTableCount};
-  ReadAddressConfig(*device, isLaterFamily_, &input);
+  ReadAddressConfig(*device, hasSwizzleModes_, &input);
   SurfAddrCreateOutput output;
   if (SurfAddrCreate(input, output) != SurfAddrOk) return kResultFailed;
   addressing_ = output.handle;
@@ -130,7 +131,7 @@ u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
 }
 
 u32 SurfaceLayout::GetDefaultTileModeB(ResourceFormat format) const {
-  return isLaterFamily_ && IsTwoPlaneFormat(format) ? 10 : 0;
+  return hasSwizzleModes_ && IsTwoPlaneFormat(format) ? 10 : 0;
 }
 
 // --- Layouts

@@ -3,7 +3,6 @@
 #include "core/forward.h"
 #include "core/resource/resource_format.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_format.h"
 
 namespace roz {
@@ -29,7 +28,7 @@ struct LayoutInfo {
 // rules for the families that it declines.
 class SurfaceLayout : public RootObject {
  public:
-  explicit SurfaceLayout(GpuVariant = GpuVariant::k130c);
+  explicit SurfaceLayout(const Gpu&);
   ~SurfaceLayout() override;
 
   Result CreateAddressing(VideoDevice*);  // without it all layouts take the fixed rules
@@ -54,7 +53,7 @@ class SurfaceLayout : public RootObject {
                     PlaneLayout* out) const;
   u32 GetHardwareTileInfo(const PlaneLayout&, bool* isOk) const;
 
-  const bool isLaterFamily_;
+  const bool hasSwizzleModes_;
   SurfAddressing* addressing_ = nullptr;
 };
 

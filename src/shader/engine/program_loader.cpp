@@ -40,7 +40,7 @@ ProgramLoader::ProgramLoader(bool stagesCode) : stagesCode_(stagesCode) {}
 ProgramLoader::~ProgramLoader() = default;
 
 Result ProgramLoader::Initialize(VideoDevice* device) {
-  heap_ = Make<GpuAddressHeap>(device->shell->gpu->variant);
+  heap_ = Make<GpuAddressHeap>(*device->shell->gpu);
   return heap_ != nullptr ? heap_->AddBlock(device) : Result{kResultFailed};
 }
 

@@ -45,7 +45,7 @@ Result ShaderEngine::Initialize(VideoDevice* device) {
   Result result = CreateVertexNumbers(device);
   if (result == kResultOk) result = loader_.Initialize(device);
   if (result == kResultOk) {
-    registers = Make<RegisterProgrammer>(device->shell->gpu->variant);
+    registers = Make<RegisterProgrammer>(*device->shell->gpu);
     result = registers != nullptr ? registers->Allocate() : Result{kResultFailed};
   }
   if (result != kResultOk) ReleaseResources(device);

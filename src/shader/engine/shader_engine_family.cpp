@@ -13,8 +13,8 @@ bool HasShaderOperation(const Gpu& gpu, u32 operation) {
   return record.vertex != nullptr || record.compute != nullptr;
 }
 
-std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant) {
-  return std::unique_ptr<ShaderEngine>(new (std::nothrow) ShaderEngine(*GetGpu(variant).shaders));
+std::unique_ptr<ShaderEngine> CreateShaderEngine(const Gpu& gpu) {
+  return std::unique_ptr<ShaderEngine>(new (std::nothrow) ShaderEngine(*gpu.shaders));
 }
 
 }  // namespace roz

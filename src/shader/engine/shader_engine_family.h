@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "core/forward.h"
-#include "gpu/family/gpu_variant.h"
 #include "platform/types.h"
 #include "shader/tables/shader_table.h"
 
@@ -34,6 +33,6 @@ struct ShaderEngineFamily {
 
 bool HasShaderOperation(const Gpu&, u32 operation);
 
-std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant);
+std::unique_ptr<ShaderEngine> CreateShaderEngine(const Gpu&);
 
 }  // namespace roz

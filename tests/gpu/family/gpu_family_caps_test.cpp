@@ -1,3 +1,4 @@
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +26,7 @@ struct Block {
 
   // The description as a shell sees it, with the settings and the adapter of this moment.
   GpuFamilyCaps Make() const {
-    GpuFamilyCaps caps(variant, settings, platform);
+    GpuFamilyCaps caps(GetGpu(variant), settings, platform);
     EXPECT_EQ(caps.Initialize(), kResultOk);
     return caps;
   }

@@ -8,6 +8,7 @@
 #include "core/resource/allocation_handles.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/register_programmer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/family_surface.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -27,7 +28,7 @@ inline const TestHandles kHandles;
 // that surfaces write to.
 struct SurfaceScene {
   explicit SurfaceScene(GpuVariant variant) : device(variant), surface(variant) {
-    device.shaderEngine = CreateShaderEngine(variant);
+    device.shaderEngine = CreateShaderEngine(GetGpu(variant));
     EXPECT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
     for (EngineKind kind : {kEngineDecoder, kEngineMjpeg, kEngineDecoderNew, kEngineMjpegNew}) {
       device.AddWriter(kind);

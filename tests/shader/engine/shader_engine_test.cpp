@@ -65,7 +65,7 @@ std::map<u32, u32> ReadRegisters(const std::vector<Packet>& packets) {
 class Engine {
  public:
   explicit Engine(GpuVariant variant) : device(variant) {
-    device.shaderEngine = CreateShaderEngine(variant);
+    device.shaderEngine = CreateShaderEngine(GetGpu(variant));
   }
   ~Engine() {
     device.shaderEngine->ReleaseResources(&device);
@@ -269,7 +269,7 @@ TEST(ShaderEngine, CodeIsCopiedAgainWhenTheCopyHadNoRoom) {
 
 TEST(ShaderEngine, ReleaseForgetsEverything) {
   FakeVideoDevice device(k130a);
-  device.shaderEngine = CreateShaderEngine(k130a);
+  device.shaderEngine = CreateShaderEngine(GetGpu(k130a));
   const u32 before = device.liveResources;
   ASSERT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
   EXPECT_GT(device.liveResources, before);

@@ -6,6 +6,7 @@
 #include "core/make.h"
 #include "encode/kex/reference/kex_frame_reference_list.h"
 #include "encode/kex/session/kex_stream_limits.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -62,7 +63,7 @@ KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
       HasKexFlag(capabilities_, kKexFlags, 0) && !dropsBPictures_ && !reservesReferences_;
   traits.maxBPictures = hasBPictures ? GetMostQueued(device) : 0;
   traits.usesBothPipes = IsDualPipe();
-  traits.needsRateMargin = !device.engineParameters->KeepsPeakRate();
+  traits.needsRateMargin = !device.shell->gpu->kex.keepsPeakRate;
   return traits;
 }
 
@@ -82,7 +83,7 @@ std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
   return Make<KexFrameReferenceList>(
       params, KexFrameReferenceList::Options{
                   .fieldMode = stream_.fieldMode,
-                  .intraSecondField = device.engineParameters->HasIntraSecondField(),
+                  .intraSecondField = device.kexLimits->hasIntraSecondField,
                   .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
                   .maxQueued = GetMostQueued(device)});
 }

@@ -1,4 +1,4 @@
-#include "gpu/family/engine_params.h"
+#include "gpu/family/kex_family_limits.h"
 
 #include <gtest/gtest.h>
 
@@ -14,12 +14,12 @@ namespace {
 using enum GpuVariant;
 using Words = std::vector<u32>;
 
-Words GetWords(const EngineParams& params, u32 mode, u32 first, u32 count) {
+Words GetWords(const KexFamilyLimits& params, u32 mode, u32 first, u32 count) {
   const u32* const words = params.GetBlock(mode).words + first;
   return {words, words + count};
 }
 
-TEST(EngineParams, BlocksOfEachGeneration) {
+TEST(KexFamilyLimits, BlocksOfEachGeneration) {
   const struct {
     GpuVariant variant;
     u32 fullWidth, fullHeight, svcWidth, svcHeight;
@@ -36,7 +36,7 @@ TEST(EngineParams, BlocksOfEachGeneration) {
   for (const auto& test : cases) {
     SCOPED_TRACE(u32(test.variant));
     FakeVideoDevice device(test.variant);
-    EngineParams params(test.variant);
+    KexFamilyLimits params(test.variant);
     ASSERT_EQ(params.Initialize(&device), kResultOk);
     EXPECT_EQ(GetWords(params, 1, 0, 5),
               (Words{test.fullWidth, 64, test.fullHeight, 64, 100'000'000}));
@@ -58,18 +58,18 @@ TEST(EngineParams, BlocksOfEachGeneration) {
   }
 }
 
-TEST(EngineParams, OneVariantHasNoEncoder) {
+TEST(KexFamilyLimits, OneVariantHasNoEncoder) {
   FakeVideoDevice device(k110c);
-  EngineParams params(k110c);
+  KexFamilyLimits params(k110c);
   EXPECT_EQ(params.Initialize(&device), kResultOk);
   EXPECT_FALSE(params.HasBlock(~0u));
   EXPECT_EQ(GetWords(params, 8, 0, 125), Words(125));
   EXPECT_EQ(params.AlignWidth(1918, true), 959u);
 }
 
-TEST(EngineParams, TheLowestModeCounts) {
+TEST(KexFamilyLimits, TheLowestModeCounts) {
   FakeVideoDevice device(k130a);
-  EngineParams params(k130a);
+  KexFamilyLimits params(k130a);
   EXPECT_EQ(params.Initialize(nullptr), kResultFailed);
   EXPECT_EQ(params.Initialize(&device), kResultOk);
   EXPECT_EQ(&params.GetBlock(0b1010), &params.GetBlock(2));
@@ -77,9 +77,9 @@ TEST(EngineParams, TheLowestModeCounts) {
   EXPECT_EQ(&params.GetBlock(0x100), &params.GetBlock(1));
 }
 
-TEST(EngineParams, OneChipHasAnOptionMore) {
+TEST(KexFamilyLimits, OneChipHasAnOptionMore) {
   FakeVideoDevice device(k141a);
-  EngineParams params(k141a);
+  KexFamilyLimits params(k141a);
   params.Initialize(&device);
   EXPECT_FALSE(params.options[12]);
   device.shell->platform->adapter.deviceId = 0x686C;
@@ -89,8 +89,8 @@ TEST(EngineParams, OneChipHasAnOptionMore) {
   EXPECT_EQ(params.Initialize(&device), kResultInvalid);
 }
 
-TEST(EngineParams, AlignsSizes) {
-  const EngineParams oldest(k110a), newer(k130a);
+TEST(KexFamilyLimits, AlignsSizes) {
+  const KexFamilyLimits oldest(k110a), newer(k130a);
   EXPECT_EQ(newer.AlignWidth(1918, true), 960u);
   EXPECT_EQ(newer.AlignHeight(1081, false), 1082u);
   EXPECT_EQ(newer.AlignPitch(1921), 1928u);
@@ -98,8 +98,8 @@ TEST(EngineParams, AlignsSizes) {
   EXPECT_EQ(oldest.AlignPitch(1921), 1936u);
 }
 
-TEST(EngineParams, ValueListsFitTheRoom) {
-  const EngineParams params(k130a);
+TEST(KexFamilyLimits, ValueListsFitTheRoom) {
+  const KexFamilyLimits params(k130a);
   u32 values[5] = {9, 9, 9, 9, 9}, count = 5;
   params.GetValueList(2, &count, values);
   EXPECT_EQ(Words(values, values + 3), (Words{0, 3, 9}));
