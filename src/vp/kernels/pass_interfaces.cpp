@@ -3,6 +3,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/make.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_variant.h"
 #include "vp/convert/yuv_converters.h"
 #include "vp/kernels/procamp_kernels.h"
