@@ -7,7 +7,7 @@
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
 #include "d3d9/video/video_guids.h"
-#include "decode/decode_family_traits.h"
+#include "gpu/family/gpu_decoder.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"
 #include "standin/dx11_player.h"
@@ -50,7 +50,7 @@ bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
   DecoderBlock block(host.memory, variant);
   if (!host.CreateDevice()) return false;
   const DeviceShell& shell = *host.device->shell;
-  host.gpu.SetHandler(DecodeFamilyTraits(*shell.familyCaps).GetDecodeEngine(), std::ref(block));
+  host.gpu.SetHandler(shell.familyCaps->traits.GetDecodeEngine(), std::ref(block));
 
   Guid guids[kMaxDecoderGuids];
   const u32 count = ListDecoderGuids(shell, VideoApi::Direct3D11, guids);

@@ -8,7 +8,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "decode/decode_family_traits.h"
+#include "gpu/family/gpu_decoder.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
@@ -58,7 +58,7 @@ bool Play11(void* library) {
   Dx11Host& host = *player11.host;
   if (!host.CreateDevice()) return false;
   player11.block = std::make_unique<DecoderBlock>(host.memory, kVariant);
-  host.gpu.SetHandler(DecodeFamilyTraits(*host.device->shell->familyCaps).GetDecodeEngine(),
+  host.gpu.SetHandler(host.device->shell->familyCaps->traits.GetDecodeEngine(),
                       std::ref(*player11.block));
   player11.player = std::make_unique<Dx11Player>(host);
   return player11.player->Open() && player11.player->Play(7);

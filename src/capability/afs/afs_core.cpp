@@ -37,9 +37,7 @@ u32 GetMemoryTypeCode(u32 platformValue) {
 }
 
 EngineKind GetVideoEngine(const DeviceShell& shell) {
-  constexpr u32 kHasNewEngines = 36;
-  const bool isNew =
-      shell.familyCaps != nullptr && shell.familyCaps->GetDecoderFlag(kHasNewEngines);
+  const bool isNew = shell.familyCaps != nullptr && shell.familyCaps->traits.usesNewEngines;
   return isNew ? kEngineMjpegNew : kEngineMjpeg;
 }
 

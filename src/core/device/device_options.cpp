@@ -74,13 +74,13 @@ bool DeviceOptions::IsFeatureEnabled(const DeviceShell& shell) const {
 u32 DeviceOptions::GetSurfaceCreationFlags(const DeviceShell&) const { return 0; }
 
 u32 DeviceOptions::GetSurfaceUsage(const DeviceShell& shell) const {
-  return shell.familyCaps->decodeTargetRegion;
+  return shell.familyCaps->traits.regions.target;
 }
 
 bool DeviceOptions::NeedsTrailerCommand(const DeviceShell&) const { return false; }  // no family
 
 u32 DeviceOptions::GetCommandAlignment(const DeviceShell& shell) const {
-  return shell.familyCaps->GetDecoderValue(4);
+  return shell.familyCaps->traits.commandAlignment;
 }
 
 u32 ChooseH264Level51Mode(const DeviceShell& shell) {

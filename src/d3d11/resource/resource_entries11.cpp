@@ -30,7 +30,7 @@ constexpr HResult kOk = 0, kNotHandled = 1, kFail = HResult(0x80004005);
 // Of pictures that the decoder writes. Large ones keep out of the CPU's part of local memory.
 void PlaceDecodeOutput(VideoDevice* device, Dx11Resource& resource, ResourceCreated11* out) {
   constexpr u32 kLocal = 2, kInvisible = 3;
-  u32 heapType = device->shell->familyCaps->decodeTargetRegion;
+  u32 heapType = device->shell->familyCaps->traits.regions.target;
   if (heapType == kLocal && resource.width >= 3840 && resource.height >= 2160) {
     heapType = kInvisible;
   }

@@ -87,7 +87,7 @@ HResult Dx9DecodeHandle::Create(VideoDevice* device,
   }
   codec_ = codec;
   guid_ = *arguments.guid;
-  engine_ = ChooseDecodeEngine(*device->shell, codec);
+  engine_ = device->shell->familyCaps->GetEngine(codec);
   return kHrOk;
 }
 
@@ -95,8 +95,7 @@ HResult Dx9DecodeHandle::Open(VideoDevice* device, const DecodeCreateRequest& re
                               const Guid& guid) {
   const DeviceShell& shell = *device->shell;
   const GpuFamilyCaps& caps = *shell.familyCaps;
-  constexpr u32 kNeverRefused = 2;
-  if (!caps.GetDecoderFlag(kNeverRefused) && QueryDecodeEscapeFlag(device)) return kHrFail;
+  if (caps.driverMayRefuse && QueryDecodeEscapeFlag(device)) return kHrFail;
   if (IsBeyondMpeg2Limit(caps, request.codec, request.width, request.height)) return kHrFail;
 
   decoder_ = Make<KdxDecoder>();

@@ -97,7 +97,7 @@ Result Describe(VideoDevice* device, const D3DDDIARG_CREATERESOURCE& arguments,
   if ((arguments.flags & kResourceDecodeTarget) != 0 && (format == kNv12 || format == kP010) &&
       resource.external) {
     block->flags |= kAllocDecodeTarget;
-    ApplyHeapPreferences(device, device->shell->familyCaps->decodeTargetRegion, false, block);
+    ApplyHeapPreferences(device, device->shell->familyCaps->traits.regions.target, false, block);
   }
   if (format == kNv12 || format == kYuy2 || format == kP010 ||
       device->GetSettingValue(kSetting_ForceVidMemAccessedPhysically) == 1) {

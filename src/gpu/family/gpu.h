@@ -2,6 +2,7 @@
 
 #include "core/forward.h"
 #include "gpu/commands/packet_form.h"
+#include "gpu/family/gpu_decoder.h"
 #include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_form.h"
 
@@ -33,6 +34,8 @@ struct Gpu {
   bool hasKernels = false;      // compute kernels, beside the shaders
   bool hasHdrKernels = false;   // and those that take and put out 10 bits
   bool hasOnlyKernels = false;  // no shaders, but for a few that draw
+
+  GpuDecoder decoder;
 
   bool hasUnderlays = false;  // surfaces that the display shows below the desktop
 };

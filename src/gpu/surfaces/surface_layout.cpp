@@ -273,8 +273,7 @@ Result SurfaceLayout::ComputeByLibrary(VideoDevice* device, const SurfaceDescrip
   out->secondEnd = u32(AlignUp(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
   if (!hasTwoPlanes) return kResultOk;
 
-  constexpr u32 kHasExtraChroma = 13;
-  if (!caps.GetDecoderFlag(kHasExtraChroma) || isPacked) {
+  if (!caps.traits.hasExtraChroma || isPacked) {
     out->totalSize = out->secondSize + out->secondOffset;
   } else {
     out->totalSize = out->secondEnd + u32(second.info.surfSize);

@@ -14,7 +14,7 @@
 namespace roz {
 namespace {
 
-// Later families have kernels for every conversion and few shaders.
+// GPUs without shaders for pictures have kernels for every conversion.
 bool HasConversionKernels(const VideoDevice& device) { return device.shell->gpu->hasOnlyKernels; }
 
 }  // namespace

@@ -27,7 +27,7 @@ class DecodeSession {
   explicit DecodeSession(GpuVariant variant) : device(variant), block(device.memory, variant) {
     device.deviceOptions = std::make_unique<DeviceOptions>();
     device.deviceOptions->Initialize(*device.shell);
-    traits = DecodeFamilyTraits(*device.shell->familyCaps);
+    traits = device.shell->familyCaps->traits;
     device.AddWriter(traits.GetDecodeEngine());
     device.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
   }
