@@ -29,7 +29,7 @@ constexpr PlaneResourceDescBase kDecodedPicture = {{.format = ResourceFormat::NV
 
 std::unique_ptr<Dx11VideoProcessorEnum> Dx11VideoProcessorEnum::Create(
     VideoDevice* device, const ContentDescription11& content) {
-  if (device->shell == nullptr || device->shell->gpu == nullptr) return nullptr;
+  if (device->shell == nullptr) return nullptr;
   std::unique_ptr<Dx11VideoProcessorEnum> enumerator(new (std::nothrow)
                                                          Dx11VideoProcessorEnum(content));
   if (enumerator == nullptr) return nullptr;

@@ -1,10 +1,9 @@
 #include "d3d9/overlay/frame_interval_guard.h"
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "platform/os.h"
 #include "shader/passes/temporal_mix_pass.h"
-#include "core/make.h"
 
 namespace roz {
 

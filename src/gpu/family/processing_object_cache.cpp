@@ -1,14 +1,13 @@
 #include "gpu/family/processing_object_cache.h"
 
 #include "capability/manager/cap_manager.h"
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "vp/convert/bicubic_scaler.h"
 #include "vp/legacy/enhance/legacy_detail_enhance.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -46,20 +45,15 @@ T* ProcessingObjectCache::GetOrCreate(VideoDevice* device, Entry<T>& entry, Crea
 }
 
 LegacyDetailEnhance* ProcessingObjectCache::GetDetailEnhance(VideoDevice* device) {
-  return GetOrCreate(device, detailEnhance_,
-                     [] { return Make<LegacyDetailEnhance>(); });
+  return GetOrCreate(device, detailEnhance_, [] { return Make<LegacyDetailEnhance>(); });
 }
 
 ShaderDenoiseFilter* ProcessingObjectCache::GetDenoiseFilter(VideoDevice* device) {
-  return GetOrCreate(device, denoiseFilter_, [&] {
-    return CreateShaderDenoiseFilter(*device);
-  });
+  return GetOrCreate(device, denoiseFilter_, [&] { return CreateShaderDenoiseFilter(*device); });
 }
 
 BicubicScaler* ProcessingObjectCache::GetScaler(VideoDevice* device) {
-  return GetOrCreate(device, scaler_, [&] {
-    return CreateBicubicScaler(*device);
-  });
+  return GetOrCreate(device, scaler_, [&] { return CreateBicubicScaler(*device); });
 }
 
 void ProcessingObjectCache::ReleaseAll(VideoDevice* device) {

@@ -1,6 +1,5 @@
 #include "shader/passes/field_deinterlacer.h"
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"

@@ -5,7 +5,6 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "gpu/family/gpu.h"
-#include "gpu/family/gpu_variant.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"

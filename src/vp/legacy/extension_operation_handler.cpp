@@ -3,17 +3,16 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/commands/command_writer.h"
 #include "shader/passes/multi_stage_shader_pass.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/motion/frc_base.h"
-#include "vp/legacy/stabilisation/statistics_pass.h"
-#include "core/make.h"
 #include "vp/enhance/motion/frc_v1.h"
+#include "vp/legacy/stabilisation/statistics_pass.h"
 
 namespace roz {
 namespace {

@@ -1,7 +1,6 @@
 #include "vp/legacy/yuy2_input_converter.h"
 
 #include "capability/manager/cap_manager.h"
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/video/color_conversion.h"
 #include "gpu/surfaces/surface_base.h"
@@ -9,13 +8,13 @@
 #include "vp/kernels/conversion_kernels.h"
 #include "vp/kernels/deinterlace_kernels.h"
 #include "vp/kernels/gamma_pass.h"
+#include "vp/kernels/pass_interfaces.h"
 #include "vp/kernels/procamp_kernels.h"
 #include "vp/kernels/scaling_kernels.h"
 #include "vp/kernels/stereo_kernels.h"
 #include "vp/kernels/substream_kernels.h"
 #include "vp/operations/operation_rects.h"
 #include "vp/operations/operation_row.h"
-#include "vp/kernels/pass_interfaces.h"
 
 // Kernels that copy, convert, blend, adjust and deinterlace whole pictures. The first surface is
 // the output.

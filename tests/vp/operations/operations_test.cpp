@@ -15,7 +15,6 @@
 #include "vp/compose/protocol.h"
 #include "vp/operations/operation_handler.h"
 #include "vp/operations/scaling_operations.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {
@@ -37,19 +36,18 @@ std::vector<OperationRow> GetAllRows() {
 
 class Operations : public Pictures {
  public:
-  explicit Operations(GpuVariant variant)
-      : Pictures(variant), handler(Make<VpOperationHandler>()) {
+  explicit Operations(GpuVariant variant) : Pictures(variant) {
     device.SetSetting(kSetting_EnableOCLShaders, 1);
     device.surfaceBlitter->CreateOperationTable(&device);
   }
   ~Operations() { device.surfaceBlitter->ReleaseResources(&device); }
 
   Result Perform(u32 id, std::vector<VideoResource*> surfaces, Words words = {}) {
-    return handler->PerformOperation(&device, id, u32(surfaces.size()), surfaces.data(),
-                                     words.data(), u32(4 * words.size()));
+    return handler.PerformOperation(&device, id, u32(surfaces.size()), surfaces.data(),
+                                    words.data(), u32(4 * words.size()));
   }
 
-  std::unique_ptr<VpOperationHandler> handler;
+  VpOperationHandler handler;
 };
 
 TEST(Operations, RunWithWhatTheirRowsAskFor) {

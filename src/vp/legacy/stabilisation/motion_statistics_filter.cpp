@@ -3,15 +3,14 @@
 #include <algorithm>
 
 #include "capability/manager/cap_manager.h"
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/two_pass_shader_filter.h"
 #include "vp/legacy/stabilisation/motion_tweaks.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {
