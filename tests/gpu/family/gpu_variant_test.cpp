@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -11,10 +12,9 @@ namespace {
 
 using enum GpuVariant;
 
-std::optional<GpuVariant> Choose(u32 family, u32 revision) {
-  GpuVariant variant;
-  if (!ChooseGpuVariant(family, revision, &variant)) return std::nullopt;
-  return variant;
+std::optional<GpuVariant> Find(u32 family, u32 revision) {
+  const Gpu* const gpu = FindGpu(family, revision);
+  return gpu != nullptr ? std::optional(gpu->variant) : std::nullopt;
 }
 
 TEST(GpuVariant, FollowsFromFamilyAndRevision) {
@@ -39,7 +39,7 @@ TEST(GpuVariant, FollowsFromFamilyAndRevision) {
       {146, 254, k146},  {146, 255, none},  {111, 20, none},   {144, 20, none},   {0, 0, none},
   };
   for (const auto& test : cases) {
-    EXPECT_EQ(Choose(test.family, test.revision), test.expected)
+    EXPECT_EQ(Find(test.family, test.revision), test.expected)
         << test.family << " revision " << test.revision;
   }
 }
