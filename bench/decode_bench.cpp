@@ -8,7 +8,7 @@
 #include "core/device/video_device.h"
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/host_boundary.h"
-#include "gpu/family/gpu_decoder.h"
+#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/machine.h"

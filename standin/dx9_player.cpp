@@ -1,3 +1,4 @@
+#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx9_player.h"
 
 #include <algorithm>

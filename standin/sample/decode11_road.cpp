@@ -7,7 +7,7 @@
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
 #include "d3d9/video/video_guids.h"
-#include "gpu/family/gpu_decoder.h"
+#include "gpu/family/gpu_family_caps.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"
 #include "standin/dx11_player.h"

@@ -8,7 +8,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_decoder.h"
+#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"

@@ -17,7 +17,6 @@
 #include "d3d9/device/adapter_description.h"
 #include "d3d9/device/device_worker.h"
 #include "d3d9/device/surface_notifier.h"
-#include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/os.h"
 

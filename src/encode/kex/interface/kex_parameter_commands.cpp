@@ -1,5 +1,6 @@
 #include "encode/kex/interface/kex_parameter_commands.h"
 
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "encode/kex/interface/kex_extension_chain.h"
 #include "encode/kex/session/kex_display_session.h"

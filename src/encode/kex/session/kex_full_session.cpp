@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/make.h"
 #include "encode/kex/reference/kex_frame_reference_list.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"

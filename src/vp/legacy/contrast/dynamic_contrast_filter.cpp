@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "compute/surface_views.h"
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
