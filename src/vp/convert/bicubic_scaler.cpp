@@ -3,21 +3,21 @@
 #include <optional>
 
 #include "capability/debugtext/debug_text.h"
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/byte_buffer.h"
+#include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
 #include "vp/compose/passes/compose_pass.h"
 #include "vp/compose/passes/quad_writer.h"
+#include "vp/convert/compute_format_converter.h"
 #include "vp/gamma_settings.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/surface_draws.h"
-#include "core/make.h"
-#include "core/device/device_shell.h"
-#include "gpu/family/gpu_variant.h"
-#include "vp/convert/compute_format_converter.h"
 
 namespace roz {
 namespace {
@@ -280,7 +280,8 @@ void BicubicScaler::ReleaseResources(VideoDevice* device) {
 }
 
 std::unique_ptr<BicubicScaler> CreateBicubicScaler(const VideoDevice& device) {
-  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) return Make<ComputeFormatConverter>();
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders))
+    return Make<ComputeFormatConverter>();
   return Make<BicubicScaler>();
 }
 
