@@ -44,8 +44,8 @@
 #include "vp/legacy/extension_operation_handler.h"
 #include "vp/legacy/k100_video_process.h"
 #include "vp/legacy/passes/procamp_shader_pass.h"
+#include "vp/legacy/passes/stereo_shader_passes.h"
 #include "vp/legacy/passes/substream_blend_shaders.h"
-#include "vp/legacy/passes/two_source_shader_filters.h"
 #include "vp/legacy/stabilisation/camera_shake_filter.h"
 #include "vp/legacy/stabilisation/motion_statistics_filter.h"
 #include "vp/legacy/yuy2_input_converter.h"
@@ -204,12 +204,12 @@ std::unique_ptr<SubstreamBlendCscPass> GpuFamilyFactory::CreateSubstreamBlendCsc
 std::unique_ptr<ComposeViewsPass> GpuFamilyFactory::CreateComposeViewsPass(VideoDevice* device) {
   if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
     return Make<ComposeViewsOclPass>();
-  return Make<ShaderFilterSlot50>();
+  return Make<ComposeViewsShaderPass>();
 }
 
 std::unique_ptr<AnaglyphPass> GpuFamilyFactory::CreateAnaglyphPass(VideoDevice* device) {
   if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders)) return Make<AnaglyphOclPass>();
-  return Make<ShaderFilterSlot51>();
+  return Make<AnaglyphShaderPass>();
 }
 
 std::unique_ptr<OverlayBlendPass> GpuFamilyFactory::CreateOverlayBlendPass() {
