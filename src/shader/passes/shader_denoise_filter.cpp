@@ -224,13 +224,13 @@ Result ShaderDenoiseFilter::Blend(BlendFunction blend, VideoDevice* device,
 Result ShaderDenoiseFilter::BlendPlane(VideoDevice* device, SurfaceBase* output,
                                        SurfaceBase* current, SurfaceBase* reference, f32 strength,
                                        u32) {
-  return RunShaderOp32(device, output, current, reference, strength);
+  return MeasureDifference(device, output, current, reference, strength);
 }
 
 Result ShaderDenoiseFilter::BlendPlaneToOutput(VideoDevice* device, SurfaceBase* output,
                                                SurfaceBase* current, SurfaceBase* reference,
                                                f32 strength, u32) {
-  return RunShaderOp31(device, output, current, reference, strength);
+  return UpdateDifference(device, output, current, reference, strength);
 }
 
 std::unique_ptr<ShaderDenoiseFilter> CreateShaderDenoiseFilter(const VideoDevice& device) {
