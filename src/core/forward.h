@@ -59,7 +59,6 @@ class DeinterlaceStage;
 class Deinterlacer;
 class DemoModeRenderer;
 class DenoiseStrengthEstimator;
-class DetailEnhancePass;
 class DetailEnhanceV2;
 class DeviceContext;
 class DeviceLock;

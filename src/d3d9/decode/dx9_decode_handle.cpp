@@ -15,11 +15,11 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/video_guids.h"
 #include "decode/decode_records.h"
+#include "decode/kdx_decoder.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "vp/picture_size.h"
-#include "decode/kdx_decoder.h"
 
 namespace roz {
 namespace {

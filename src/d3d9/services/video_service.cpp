@@ -12,13 +12,13 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "d3d9/device/device_worker.h"
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/resource/dx9_resource.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "vp/legacy/extension_operation_handler.h"
-#include "core/make.h"
 
 namespace roz {
 namespace {

@@ -22,23 +22,23 @@ Result RunOverlayBlendLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay
                            const OverlayPlacement&, u32 operation);
 Result RunOverlayBlendChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
                              const OverlayPlacement&, u32 operation);
-Result RunShaderOp25OnPlanes(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma,
-                             SurfaceBase* overlay, const OverlayPlacement&);
-Result RunShaderOp27(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay, const FloatRect& toRect,
-                     const FloatRect& fromRect);
+Result BlendAyuvOverNv12(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma, SurfaceBase* overlay,
+                         const OverlayPlacement&);
+Result BlendAyuvOverYuy2(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay,
+                         const FloatRect& toRect, const FloatRect& fromRect);
 
 // --- A picture with one before it
 
-// By how much they differ; 31 also keeps the result in `previous`. From `strength`, in steps of 8
-// bits, a difference counts as motion.
-Result RunShaderOp31(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
-                     f32 strength);
-Result RunShaderOp32(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
-                     f32 strength);
+// By how much they differ; the first one also keeps the result in `previous`. From `strength`, in
+// steps of 8 bits, a difference counts as motion.
+Result UpdateDifference(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                        f32 strength);
+Result MeasureDifference(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                         f32 strength);
 
 // By a weight; the history follows.
-Result RunShaderOp48(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* history,
-                     f32 weight);
+Result MixWithHistory(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* history,
+                      f32 weight);
 
 // --- Others
 
@@ -46,9 +46,9 @@ Result RunShaderOp48(VideoDevice*, SurfaceBase* to, SurfaceBase* current, Surfac
 struct LogoTargets {
   SurfaceBase *topLuma = nullptr, *bottomLuma = nullptr, *chroma = nullptr;
 };
-Result RunShaderOp86(VideoDevice*, const LogoTargets&, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
-                     const ColorConversionMatrix& toYuv, const FloatRect&);
+Result DrawLogo(VideoDevice*, const LogoTargets&, SurfaceBase* luma, SurfaceBase* chroma,
+                SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
+                const ColorConversionMatrix& toYuv, const FloatRect&);
 
 // Chroma through a lookup table: operation 30, 53 or 54.
 Result RunChromaLookup(VideoDevice*, SurfaceBase* to, SurfaceBase* chroma, SurfaceBase* lookup,

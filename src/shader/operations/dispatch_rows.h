@@ -9,7 +9,7 @@ namespace roz {
 // --- Blocks of a picture: sums, motion, vectors
 
 // results, picture, reference, auxiliary, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp74 = {
+inline constexpr ShaderDispatchRow kSearchBlocks = {
     .operation = 74,
     .usageBit = 30,
     .constants = {4, 5, 0xFF},
@@ -20,7 +20,7 @@ inline constexpr ShaderDispatchRow kShaderOp74 = {
     .threads = {8, 32}};
 
 // the same, in one row of groups
-inline constexpr ShaderDispatchRow kShaderOp85 = {
+inline constexpr ShaderDispatchRow kSearchSmallBlocks = {
     .operation = 85,
     .usageBit = 22,
     .constants = {4, 5, 0xFF},
@@ -32,7 +32,7 @@ inline constexpr ShaderDispatchRow kShaderOp85 = {
     .groups = GroupRule::Row};
 
 // results, picture, blocks, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp75 = {
+inline constexpr ShaderDispatchRow kDrawBlocks = {
     .operation = 75,
     .usageBit = 30,
     .constants = {3, 4, 0xFF},
@@ -44,35 +44,35 @@ inline constexpr ShaderDispatchRow kShaderOp75 = {
     .groups = GroupRule::Texture0};
 
 // output, input, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp82 = {
+inline constexpr ShaderDispatchRow kSumRows = {
     .operation = 82,
     .constants = {2, 3, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {8, 8}};
 
-inline constexpr ShaderDispatchRow kShaderOp83 = {
+inline constexpr ShaderDispatchRow kSumColumns = {
     .operation = 83,
     .constants = {2, 3, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {32, 1}};
 
-inline constexpr ShaderDispatchRow kShaderOp84 = {
+inline constexpr ShaderDispatchRow kFindFrameEdges = {
     .operation = 84,
     .constants = {2, 3, 0xFF},
     .buffers = {ReadBuffer(1, 1, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {64, 1}};
 
-inline constexpr ShaderDispatchRow kShaderOp120 = {
+inline constexpr ShaderDispatchRow kFindDetails = {
     .operation = 120,
     .usageBit = 30,
     .constants = {2, 3, 0xFF},
     .buffers = {ReadBuffer(1, 1, 1), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
-inline constexpr ShaderDispatchRow kShaderOp121 = {
+inline constexpr ShaderDispatchRow kSmoothDetails = {
     .operation = 121,
     .usageBit = 30,
     .constants = {2, 3, 0xFF},
@@ -80,7 +80,7 @@ inline constexpr ShaderDispatchRow kShaderOp121 = {
     .threads = {16, 4}};
 
 // output, four pictures, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp122 = {
+inline constexpr ShaderDispatchRow kRefineVectors = {
     .operation = 122,
     .usageBit = 30,
     .constants = {5, 6, 0xFF},
@@ -92,7 +92,7 @@ inline constexpr ShaderDispatchRow kShaderOp122 = {
     .threads = {4, 16}};
 
 // output, a record of 68 bytes, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp133 = {
+inline constexpr ShaderDispatchRow kStartPrediction = {
     .operation = 133,
     .usageBit = 30,
     .constants = {2, 3, 0xFF},
@@ -105,7 +105,7 @@ inline constexpr ShaderDispatchRow kShaderOp133 = {
     .threads = {16, 4}};
 
 // output, three inputs, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp134 = {
+inline constexpr ShaderDispatchRow kPredictVectors = {
     .operation = 134,
     .usageBit = 30,
     .constants = {4, 5, 0xFF},
@@ -118,7 +118,7 @@ inline constexpr ShaderDispatchRow kShaderOp134 = {
 // --- Deinterlacing over a window of fields
 
 // field, output, gradients, first and second constants; 99 is the alternative
-inline constexpr ShaderDispatchRow kShaderOp98Or99 = {
+inline constexpr ShaderDispatchRow kFindFieldGradients = {
     .operation = 98,
     .alternative = 99,
     .usageBit = 41,
@@ -129,7 +129,7 @@ inline constexpr ShaderDispatchRow kShaderOp98Or99 = {
 
 // five fields, gradients, vectors, output, history to read, history to write, statistics, first and
 // second constants; 101 is the alternative
-inline constexpr ShaderDispatchRow kShaderOp100Or101 = {
+inline constexpr ShaderDispatchRow kInterpolateFieldLuma = {
     .operation = 100,
     .alternative = 101,
     .usageBit = 41,
@@ -148,7 +148,7 @@ inline constexpr ShaderDispatchRow kShaderOp100Or101 = {
     .threads = {8, 8}};
 
 // three fields, vectors, output, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp102 = {
+inline constexpr ShaderDispatchRow kInterpolateFieldChroma = {
     .operation = 102,
     .usageBit = 41,
     .constants = {5, 6, 0xFF},
@@ -157,7 +157,7 @@ inline constexpr ShaderDispatchRow kShaderOp102 = {
     .threads = {8, 8}};
 
 // two fields, statistics, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp103 = {
+inline constexpr ShaderDispatchRow kCompareFields = {
     .operation = 103,
     .usageBit = 41,
     .constants = {3, 4, 0xFF},
@@ -167,7 +167,7 @@ inline constexpr ShaderDispatchRow kShaderOp103 = {
 
 // --- Packed pictures to NV12, whose chroma follows the luma: output, input, first and second
 // constants
-inline constexpr ShaderDispatchRow kShaderOp104 = {
+inline constexpr ShaderDispatchRow kConvertPackedToNv12 = {
     .operation = 104,
     .constants = {2, 3, 0xFF},
     .buffers = {ReadBuffer(1, 0, 16), WrittenBuffer(0, 1, 4, CountRule::PitchHeightAndHalf)},
@@ -176,7 +176,7 @@ inline constexpr ShaderDispatchRow kShaderOp104 = {
 // --- Contrast
 
 // first and second constants, chroma, output, gain
-inline constexpr ShaderDispatchRow kShaderOp108 = {
+inline constexpr ShaderDispatchRow kScaleChroma = {
     .operation = 108,
     .usageBit = 40,
     .textures = {{2, SurfaceFormat::RGBA8}},
@@ -184,7 +184,7 @@ inline constexpr ShaderDispatchRow kShaderOp108 = {
     .threads = {32, 8}};
 
 // first and second constants, luma, chroma, output, gain
-inline constexpr ShaderDispatchRow kShaderOp342 = {
+inline constexpr ShaderDispatchRow kScaleChromaByLuma = {
     .operation = 342,
     .usageBit = 40,
     .textures = {{2, SurfaceFormat::RGBA8}, {3, SurfaceFormat::RGBA8}},
@@ -192,7 +192,7 @@ inline constexpr ShaderDispatchRow kShaderOp342 = {
     .threads = {32, 8}};
 
 // first and second constants, histogram, lookup, gain, state
-inline constexpr ShaderDispatchRow kShaderOp109 = {
+inline constexpr ShaderDispatchRow kMakeContrastCurve = {
     .operation = 109,
     .usageBit = 40,
     .buffers = {{.place = 2, .valueIndex = 0, .format = SurfaceFormat::R8},
@@ -206,7 +206,7 @@ inline constexpr ShaderDispatchRow kShaderOp109 = {
 
 // input, previous output, previous input, motion, output, groups, previous input, auxiliary, first
 // and second constants
-inline constexpr ShaderDispatchRow kShaderOp131 = {
+inline constexpr ShaderDispatchRow kDenoiseAlongMotion = {
     .operation = 131,
     .usageBit = 34,
     .constants = {8, 9, 0xFF},
@@ -218,7 +218,7 @@ inline constexpr ShaderDispatchRow kShaderOp131 = {
     .threads = {8, 8}};
 
 // groups, motion, result, auxiliary, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp132 = {
+inline constexpr ShaderDispatchRow kReduceNoiseGroups = {
     .operation = 132,
     .usageBit = 34,
     .constants = {4, 5, 0xFF},

@@ -6,10 +6,10 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "diagnostics/profile_scopes.h"
 #include "core/make.h"
-#include "vp/passes/compute_video_pass.h"
+#include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_variant.h"
+#include "vp/passes/compute_video_pass.h"
 
 namespace roz {
 namespace {
@@ -117,8 +117,8 @@ Result MotionAdaptiveDeinterlacer::CreatePasses(VideoDevice* device, bool isNv12
   const bool isMa2 = method_ == MotionMethod::Ma2;
   passes_.luma =
       CreateDeinterlacePass(*device, isMa2 ? DeinterlaceShader::Ma2Luma : DeinterlaceShader::Caf7y);
-  passes_.chroma =
-      CreateDeinterlacePass(*device, isNv12 ? DeinterlaceShader::Ma2Chroma : DeinterlaceShader::Bob);
+  passes_.chroma = CreateDeinterlacePass(
+      *device, isNv12 ? DeinterlaceShader::Ma2Chroma : DeinterlaceShader::Bob);
   passes_.motionMap = CreateDeinterlacePass(*device, DeinterlaceShader::MotionMap);
   return passes_.luma != nullptr && passes_.chroma != nullptr && passes_.motionMap != nullptr
              ? kResultOk

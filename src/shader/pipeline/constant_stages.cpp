@@ -79,7 +79,7 @@ Result Run(const CheckedCall& call, const ShaderDispatchRow& row, const Grid& gr
 // A group for each 16 bytes of the output.
 Result RunStage72(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(1), R8), from(c.GetPlane(1), RGBA32I), to(c.GetPlane(0), RGBA32I);
-  return Run(c, kShaderOp72, {from.width, from.height, 1, 1, to.width, to.height},
+  return Run(c, kCopyPlane, {from.width, from.height, 1, 1, to.width, to.height},
              StageRegisters().AddSize(0, size.width, size.height).Add(2, 0, 0, 1).Add(3, to.pitch),
              {c.GetPlane(0), c.GetPlane(1)},
              {.heapType = 5, .flags = kCreateHeapGiven | kCreateTilingGiven, .reserved = 1});
@@ -88,14 +88,14 @@ Result RunStage72(const CheckedCall& c) {
 // Across, then down.
 Result RunStage82(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(1), R8);
-  return Run(c, kShaderOp82, {8, size.height, 8, 8},
+  return Run(c, kSumRows, {8, size.height, 8, 8},
              StageRegisters().AddSize(1, size.width, size.height).Add(3, size.width),
              {c.GetPlane(0), c.GetPlane(1)});
 }
 
 Result RunStage83(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(1), R8);
-  return Run(c, kShaderOp83, {2 * size.width, 1, 32, 1},
+  return Run(c, kSumColumns, {2 * size.width, 1, 32, 1},
              StageRegisters().AddSize(1, size.width, size.height).Add(3, size.height),
              {c.GetPlane(0), c.GetPlane(1)});
 }
@@ -109,12 +109,12 @@ Result RunStage84(const CheckedCall& c) {
   registers.Add(2, records);
   for (u32 i = 0; i < kValues; ++i) registers.Add(3 + i, c.GetWord(1 + i));
   // Four threads take care of sixteen records.
-  return Run(c, kShaderOp84, {records / 4, 1, 4, 1}, registers, {c.GetPlane(0), c.GetPlane(1)});
+  return Run(c, kFindFrameEdges, {records / 4, 1, 4, 1}, registers, {c.GetPlane(0), c.GetPlane(1)});
 }
 
 Result RunStage104(const CheckedCall& c) {
   const PlaneSize from(c.GetPlane(1), R8), to(c.GetPlane(0), R32I);
-  return Run(c, kShaderOp104,
+  return Run(c, kConvertPackedToNv12,
              Grid::FromBlocks(DivideUp(from.width / 2, 32), DivideUp(from.height, 32), 4, 16),
              StageRegisters()
                  .Add(0, PlaneSize(c.GetPlane(1), RGBA32I).pitch)
@@ -128,13 +128,13 @@ constexpr u32 kRowsOfThreads = 128;  // whatever the height
 
 Result RunStage106(const CheckedCall& c) {
   const u32 quads = DivideUp(c.GetWidth(1), 4);
-  return Run(c, kShaderOp106, {RoundUp(quads, 32), kRowsOfThreads, 32, 8},
+  return Run(c, kCountPictureLuma, {RoundUp(quads, 32), kRowsOfThreads, 32, 8},
              StageRegisters().AddSize(1, quads, c.GetHeight(1)), {c.GetPlane(1), c.GetPlane(0)});
 }
 
 Result RunStage107(const CheckedCall& c) {
   const u32 quads = DivideUp(c.GetWidth(2), 4);
-  return Run(c, kShaderOp107, {RoundUp(quads, 32), kRowsOfThreads, 32, 8},
+  return Run(c, kMapAndCountLuma, {RoundUp(quads, 32), kRowsOfThreads, 32, 8},
              StageRegisters()
                  .AddSize(2, quads, c.GetHeight(2))
                  .Add(4, PlaneSize(c.GetPlane(0), R32I).pitch),
@@ -150,12 +150,12 @@ Result RunStage108Or342(const CheckedCall& c) {
   WorkSurface gain;
   const Result result = gain.Ensure(c.device, 4, 1, ResourceFormat::XRGB8888, kBlock);
   if (result != kResultOk) return result;
-  if (c.operation == kShaderOp108.operation) {
-    return Run(c, kShaderOp108, grid,
+  if (c.operation == kScaleChroma.operation) {
+    return Run(c, kScaleChroma, grid,
                StageRegisters().AddSize(0, quads, rows).Add(3, pitch).Add(4, c.GetWord(0)),
                {c.GetPlane(0, 1), c.GetPlane(1, 1), gain.GetPlane()});
   }
-  return Run(c, kShaderOp342, grid,
+  return Run(c, kScaleChromaByLuma, grid,
              StageRegisters()
                  .AddSize(0, quads, 2 * rows)
                  .AddSize(2, quads, rows)
@@ -169,7 +169,7 @@ Result RunStage108Or342(const CheckedCall& c) {
 Result RunStage109(const CheckedCall& c) {
   StageRegisters registers;
   for (u32 i = 0; i < 4; ++i) registers.Add(3 + i, c.GetWord(i));
-  return Run(c, kShaderOp109, {256, 1, 256, 1}, registers,
+  return Run(c, kMakeContrastCurve, {256, 1, 256, 1}, registers,
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3)});
 }
 
@@ -177,7 +177,7 @@ Result RunStage109(const CheckedCall& c) {
 
 Result RunStage98Or99(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(2), R32I);
-  return Run(c, kShaderOp98Or99,
+  return Run(c, kFindFieldGradients,
              Grid::FromBlocks(DivideUp(size.width, 8), DivideUp(size.height, 8), 8, 8),
              StageRegisters()
                  .AddSize(2, size.width, size.height)
@@ -192,7 +192,7 @@ Result RunStage100Or101(const CheckedCall& c) {
   for (u32 index = 6; index <= 14; index += 2) registers.AddSize(index, size.width, size.height);
   registers.Add(16, PlaneSize(c.GetPlane(7), R32I).pitch).Add(17, c.GetWord(0));
   return Run(
-      c, kShaderOp100Or101,
+      c, kInterpolateFieldLuma,
       Grid::FromBlocks(DivideUp(size.width, 8), DivideUp(size.height, 8), 8, 8), registers,
       {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3), c.GetPlane(4), c.GetPlane(5),
        c.GetPlane(6), c.GetPlane(7), c.GetPlane(8), c.GetPlane(9), c.GetPlane(10)});
@@ -206,14 +206,14 @@ Result RunStage102(const CheckedCall& c) {
       .Add(9, PlaneSize(c.GetPlane(1), R8).pitch)
       .Add(10, c.GetByte(0));
   return Run(
-      c, kShaderOp102, Grid::FromBlocks(DivideUp(size.width, 8), DivideUp(size.height, 8), 8, 8),
-      registers,
+      c, kInterpolateFieldChroma,
+      Grid::FromBlocks(DivideUp(size.width, 8), DivideUp(size.height, 8), 8, 8), registers,
       {c.GetPlane(2, 1), c.GetPlane(3, 1), c.GetPlane(4, 1), c.GetPlane(1), c.GetPlane(0, 1)});
 }
 
 Result RunStage103(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(1), R32I);
-  return Run(c, kShaderOp103,
+  return Run(c, kCompareFields,
              Grid::FromBlocks(DivideUp(size.width, 16), DivideUp(size.height, 32), 16, 16),
              StageRegisters()
                  .AddSize(1, size.width, size.height)
@@ -227,7 +227,7 @@ Result RunStage103(const CheckedCall& c) {
 Result RunStage120Or121(const CheckedCall& c) {
   const PlaneSize from(c.GetPlane(1), R8), to(c.GetPlane(0), R8);
   return Run(
-      c, c.operation == kShaderOp120.operation ? kShaderOp120 : kShaderOp121,
+      c, c.operation == kFindDetails.operation ? kFindDetails : kSmoothDetails,
       Grid::FromBlocks(DivideUp(from.width, 16), DivideUp(from.height, 4), 16, 4),
       StageRegisters().Add(2, from.width).Add(3, from.height).Add(4, from.pitch).Add(5, to.pitch),
       {c.GetPlane(0), c.GetPlane(1)});
@@ -236,7 +236,7 @@ Result RunStage120Or121(const CheckedCall& c) {
 Result RunStage122(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(1), R8);
   const u32 across = DivideUp(size.width, 16), down = DivideUp(size.height, 16);
-  return Run(c, kShaderOp122, Grid::FromBlocks(across, down, 4, 16),
+  return Run(c, kRefineVectors, Grid::FromBlocks(across, down, 4, 16),
              StageRegisters().Add(8, 0).Add(9, across).Add(10, down).Add(11, size.height),
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3), c.GetPlane(4)});
 }
@@ -281,7 +281,7 @@ Result RunStage133(const CheckedCall& c) {
   WorkSurface record;
   const Result result = MakeRecord(c.device, c.GetWord(0), c.GetWord(1), &record);
   if (result != kResultOk) return result;
-  return Run(c, kShaderOp133, GetBlockGrid(c.GetWord(0), c.GetWord(1)), {},
+  return Run(c, kStartPrediction, GetBlockGrid(c.GetWord(0), c.GetWord(1)), {},
              {c.GetPlane(0), record.GetPlane()});
 }
 
@@ -290,7 +290,7 @@ Result RunStage134(const CheckedCall& c) {
   Result result = MakeRecord(c.device, c.GetWord(0), c.GetWord(1), &first);
   if (result == kResultOk) result = MakeRecord(c.device, c.GetWord(2), c.GetWord(3), &second);
   if (result != kResultOk) return result;
-  return Run(c, kShaderOp134, GetBlockGrid(c.GetWord(0), c.GetWord(1)), {},
+  return Run(c, kPredictVectors, GetBlockGrid(c.GetWord(0), c.GetWord(1)), {},
              {c.GetPlane(0), c.GetPlane(1), first.GetPlane(), second.GetPlane()});
 }
 
@@ -300,7 +300,7 @@ constexpr ResourceCreateDesc kNoiseBlock = {.heapType = 5, .flags = 2};
 
 Result RunStage131(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(0), R8);
-  return Run(c, kShaderOp131, Grid::FromBlocks(size.width / 64, size.height / 8, 8, 8),
+  return Run(c, kDenoiseAlongMotion, Grid::FromBlocks(size.width / 64, size.height / 8, 8, 8),
              StageRegisters()
                  .Add(11, size.pitch)
                  .Add(12, size.width / 8)
@@ -311,7 +311,8 @@ Result RunStage131(const CheckedCall& c) {
 }
 
 Result RunStage132(const CheckedCall& c) {
-  return Run(c, kShaderOp132, Grid::FromBlocks(PlaneSize(c.GetPlane(0), R8).width / 64, 1, 64, 1),
+  return Run(c, kReduceNoiseGroups,
+             Grid::FromBlocks(PlaneSize(c.GetPlane(0), R8).width / 64, 1, 64, 1),
              StageRegisters().Add(4, c.GetWord(0)),
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3)}, kNoiseBlock);
 }

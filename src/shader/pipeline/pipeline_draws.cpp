@@ -42,16 +42,16 @@ Result Measure(const CheckedCall& c) {
   const auto first = GetPlanes<2>(c, 0);
   switch (c.operation) {
     case 10:
-      return RunShaderOp10(c.device, first[0], first[1], c.GetPlane(2), width, height);
+      return MeasureLumaRange(c.device, first[0], first[1], c.GetPlane(2), width, height);
     case 11:
-      return RunShaderOp11(c.device, first[0], first[1], c.GetPlane(2), c.GetPlane(3), width,
-                           height);
+      return MergeLumaRanges(c.device, first[0], first[1], c.GetPlane(2), c.GetPlane(3), width,
+                             height);
     case 12:
-      return RunShaderOp12(c.device, first, c.GetPlane(2), width, height);
+      return SumLuma(c.device, first, c.GetPlane(2), width, height);
     case 13:
-      return RunShaderOp13(c.device, first, GetPlanes<2>(c, 2), width, height);
+      return MergeLumaSums(c.device, first, GetPlanes<2>(c, 2), width, height);
     default:
-      return RunShaderOp14(c.device, first, c.GetPlane(2), FloatRect::FromSize(width, height));
+      return CountLumaLevels(c.device, first, c.GetPlane(2), FloatRect::FromSize(width, height));
   }
 }
 
@@ -59,50 +59,50 @@ Result GatherHistograms(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(8), SurfaceFormat::RGBA32I);
   const auto to = GetPlanes<8>(c, 0);
   return c.operation == 15
-             ? RunShaderOp15(c.device, to, GetPlanes<2>(c, 8), size.width, size.height)
-             : RunShaderOp16(c.device, to, GetPlanes<8>(c, 8), size.width, size.height);
+             ? MergeHistograms4x8(c.device, to, GetPlanes<2>(c, 8), size.width, size.height)
+             : MergeHistograms4x4(c.device, to, GetPlanes<8>(c, 8), size.width, size.height);
 }
 
 Result CompareFields(const CheckedCall& c) {
-  return RenderStage1(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
-                      c.GetPlane(4), {c.GetByte(0) != 0, c.GetByte(1) != 0});
+  return MapFieldDifferences(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
+                             c.GetPlane(4), {c.GetByte(0) != 0, c.GetByte(1) != 0});
 }
 
 Result ReduceDifferences(const CheckedCall& c) {
   const u32 width = c.GetWidth(1), height = c.GetHeight(1);
   if (c.operation == 7) {
-    return RenderStage3(c.device, c.GetPlane(0), c.GetPlane(1), width, height);
+    return FindGreatestOfBlocks(c.device, c.GetPlane(0), c.GetPlane(1), width, height);
   }
   if (c.operation == 8) {
-    return RenderStage4(c.device, c.GetPlane(0), c.GetPlane(1), width, height);
+    return MarkBlocksAboveLevel(c.device, c.GetPlane(0), c.GetPlane(1), width, height);
   }
   const ResourceFormat format = c.surfaces[0]->format;
   const bool toNumbers = format == ResourceFormat::XRGB8888;
   if (!toNumbers && format != ResourceFormat::NV12) return kResultFailed;
-  return RenderStage2(c.device, c.GetPlane(0), c.GetPlane(1), width, height, toNumbers);
+  return SumBlocks(c.device, c.GetPlane(0), c.GetPlane(1), width, height, toNumbers);
 }
 
 // --- Contrast and colours
 
 Result MapLuma(const CheckedCall& c) {
-  return RunShaderOp17(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
-                       FloatRect::FromSize(c.GetWidth(1), c.GetHeight(1)), {}, c.GetWord(0));
+  return ApplyLumaCurve(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
+                        FloatRect::FromSize(c.GetWidth(1), c.GetHeight(1)), {}, c.GetWord(0));
 }
 
 Result ScaleChroma(const CheckedCall& c) {
-  return RunShaderOp18(c.device, c.GetPlane(0, 1), c.GetPlane(1, 1), c.GetFloat(0),
-                       c.GetWhole(1, 1), {});
+  return ApplyChromaGain(c.device, c.GetPlane(0, 1), c.GetPlane(1, 1), c.GetFloat(0),
+                         c.GetWhole(1, 1), {});
 }
 
 Result MapInRgb(const CheckedCall& c) {
   const FloatRect rect = FloatRect::FromSize(c.GetWidth(1), c.GetHeight(1));
   SurfaceBase *const luma = c.GetPlane(1), *const chroma = c.GetPlane(1, 1);
   if (c.operation == 20) {
-    return RunShaderOp20(c.device, c.GetPlane(0, 1), luma, chroma, c.GetPlane(2), rect, {},
-                         *c.matrix);
+    return ApplyRgbCurveToChroma(c.device, c.GetPlane(0, 1), luma, chroma, c.GetPlane(2), rect, {},
+                                 *c.matrix);
   }
-  return RunShaderOp19(c.device, c.GetPlane(0), luma, chroma, c.GetPlane(2), rect, {}, *c.matrix,
-                       TruncateTo<u32>(c.GetFloat(0)));
+  return ApplyRgbCurveToLuma(c.device, c.GetPlane(0), luma, chroma, c.GetPlane(2), rect, {},
+                             *c.matrix, TruncateTo<u32>(c.GetFloat(0)));
 }
 
 Result MapChroma(const CheckedCall& c) {
@@ -128,26 +128,26 @@ Result Adjust(const CheckedCall& c) {
 Result MergeArtefactMaps(const CheckedCall& c) {
   const auto get = [&](u32 index) { return c.GetFloat(index); };
   const ArtefactWeights weights = {get(0), get(1), get(2), get(3), get(4), get(5), get(6)};
-  return RunShaderOp33(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
-                       weights);
+  return RemoveArtefacts(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3),
+                         weights);
 }
 
 Result MapMosquitoNoise(const CheckedCall& c) {
-  const auto run = c.operation == 34 ? RunShaderOp34 : RunShaderOp35;
+  const auto run = c.operation == 34 ? StartMosquitoMap : FinishMosquitoMap;
   return run(c.device, c.GetPlane(0), c.GetPlane(1), c.GetFloat(0), c.GetFloat(1));
 }
 
 Result MapBlocks(const CheckedCall& c) {
   constexpr f32 kStrength = 0.0625f;
-  return c.operation == 66 ? RunShaderOp66(c.device, c.GetPlane(0), c.GetPlane(1))
-                           : RunShaderOp67(c.device, c.GetPlane(0), c.GetPlane(1), kStrength);
+  return c.operation == 66 ? StartBlockMap(c.device, c.GetPlane(0), c.GetPlane(1))
+                           : FinishBlockMap(c.device, c.GetPlane(0), c.GetPlane(1), kStrength);
 }
 
 Result Sharpen(const CheckedCall& c) {
   SurfaceBase *const to = c.GetPlane(0), *const from = c.GetPlane(1);
   const FloatRect rect = c.GetWhole(1);
-  return c.operation == 52 ? DetailEnhancePass().Render(c.device, to, from, rect, {}, c.GetFloat(0))
-                           : SinglePassShader().Render(c.device, to, from, rect, {}, c.GetFloat(0));
+  return c.operation == 52 ? SharpenPlane(c.device, to, from, rect, {}, c.GetFloat(0))
+                           : SharpenByNeighbours(c.device, to, from, rect, {}, c.GetFloat(0));
 }
 
 // --- Several pictures in one
@@ -155,7 +155,7 @@ Result Sharpen(const CheckedCall& c) {
 Result BlendOverlay(const CheckedCall& c) {
   SurfaceBase* const overlay = c.GetPlane(1);
   const FloatRect rect = c.GetWhole(1);
-  if (c.operation == 27) return RunShaderOp27(c.device, c.GetPlane(0), overlay, rect, rect);
+  if (c.operation == 27) return BlendAyuvOverYuy2(c.device, c.GetPlane(0), overlay, rect, rect);
   const OverlayPlacement placement = {c.GetWhole(0), rect, rect};
   SurfaceBase* const chroma = c.GetPlane(0, 1);
   if (chroma == nullptr) return kResultFailed;
@@ -168,7 +168,7 @@ Result BlendOverlay(const CheckedCall& c) {
 
 // Chroma, too, where the output has any.
 Result MixWithPrevious(const CheckedCall& c) {
-  const auto run = c.operation == 31 ? RunShaderOp31 : RunShaderOp32;
+  const auto run = c.operation == 31 ? UpdateDifference : MeasureDifference;
   const u32 planes = c.GetPlane(0, 1) != nullptr ? 2 : 1;
   Result result = kResultOk;
   for (u32 plane = 0; plane < planes && result == kResultOk; ++plane) {
@@ -180,15 +180,15 @@ Result MixWithPrevious(const CheckedCall& c) {
 }
 
 Result MixWithHistory(const CheckedCall& c) {
-  return RunShaderOp48(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetFloat(0));
+  return MixWithHistory(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetFloat(0));
 }
 
 Result WeaveFields(const CheckedCall& c) {
   Result result = kResultOk;
   for (u32 plane = 0; plane < 2 && result == kResultOk; ++plane) {
     const FloatRect rect = c.GetWhole(0, plane);
-    result = SharedShaderPassB(c.device, c.GetPlane(0, plane), c.GetPlane(1, plane),
-                               c.GetPlane(2, plane), rect, rect);
+    result = WeaveFields(c.device, c.GetPlane(0, plane), c.GetPlane(1, plane), c.GetPlane(2, plane),
+                         rect, rect);
   }
   return result;
 }
@@ -207,20 +207,19 @@ Result ComposeViews(const CheckedCall& c) {
       {0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}};  // by mode
   const u32 mode = c.GetWord(0);
   if (mode >= std::size(kWeights)) return kResultFailed;
-  return ShaderOpLaunchC(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetWhole(0), {},
-                         {}, kWeights[mode]);
+  return BlendByWeights(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetWhole(0), {},
+                        {}, kWeights[mode]);
 }
 
 Result MakeAnaglyph(const CheckedCall& c) {
-  return RunShaderOp69(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetWhole(0), {},
-                       {});
+  return MakeAnaglyph(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetWhole(0), {}, {});
 }
 
 // --- Conversion and scaling
 
 Result Fill(const CheckedCall& c) {
   SurfaceBase* const to = c.GetPlane(0);
-  return SharedShaderPassA(c.device, to, c.GetWhole(0), to->format, c.GetWord(0));
+  return FillRect(c.device, to, c.GetWhole(0), to->format, c.GetWord(0));
 }
 
 // Luma and chroma of NV12, and other pictures as they are.
@@ -229,8 +228,8 @@ Result Scale(const CheckedCall& c) {
   const u32 rotation = TruncateTo<u32>(c.GetFloat(10));
   const auto render = [&](u32 plane, const FloatRect& toRect, const FloatRect& fromRect) {
     SurfaceBase *const to = c.GetPlane(0, plane), *const from = c.GetPlane(1, plane);
-    return BicubicScalePass::RenderRgb(c.device, to, from, {toRect, fromRect, rotation}, to->format,
-                                       from->format);
+    return ConversionDraws::RenderRgb(c.device, to, from, {toRect, fromRect, rotation}, to->format,
+                                      from->format);
   };
   const Result result = render(0, rects.to, rects.from);
   if (result != kResultOk || c.surfaces[1]->format != ResourceFormat::NV12) return result;
@@ -241,7 +240,7 @@ Result Scale(const CheckedCall& c) {
 
 Result ConvertToRgb(const CheckedCall& c) {
   const OperationRects rects = OperationRects::FromFloats(c);
-  return BicubicScalePass::Render1(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1),
+  return ConversionDraws::FromNv12(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1),
                                    {rects.to, rects.from, TruncateTo<u32>(c.GetFloat(10))},
                                    *c.matrix, c.GetFloat(16));
 }
@@ -252,23 +251,22 @@ Result ConvertWhole(const CheckedCall& c) {
                      *const chroma = c.GetPlane(1, 1), *const third = c.GetPlane(1, 2);
   switch (c.operation) {
     case 42:
-      return RunShaderOp42B(c.device, to, luma, chroma, rect, rect, 0);
+      return ConvertNv12ToRgb(c.device, to, luma, chroma, rect, rect, 0);
     case 43:
-      return RunShaderOp43B(c.device, to, luma, chroma, third, rect, rect, 0);
+      return ConvertYv12ToRgb(c.device, to, luma, chroma, third, rect, rect, 0);
     case 51:
-      return RunShaderOp51(c.device, to, luma, chroma, rect, rect, 0);
+      return ConvertNv12ToYuy2(c.device, to, luma, chroma, rect, rect, 0);
     default: {
       SurfaceBase* const planes[] = {luma, chroma, third};
-      return BicubicScalePass::Render5(c.device, to, planes, {rect, rect}, *c.matrix,
-                                       c.GetFloat(0));
+      return ConversionDraws::FromThreePlanes(c.device, to, planes, {rect, rect}, *c.matrix,
+                                              c.GetFloat(0));
     }
   }
 }
 
 Result SplitChroma(const CheckedCall& c) {
   const FloatRect rect = c.GetWhole(1, 1);
-  return RunShaderOp50(c.device, c.GetPlane(0, 1), c.GetPlane(0, 2), c.GetPlane(1, 1), rect, rect,
-                       0);
+  return SplitChroma(c.device, c.GetPlane(0, 1), c.GetPlane(0, 2), c.GetPlane(1, 1), rect, rect, 0);
 }
 
 Result ScaleWithWeights(const CheckedCall& c) {
@@ -278,9 +276,9 @@ Result ScaleWithWeights(const CheckedCall& c) {
     SurfaceBase* const table = PlaneOf(weights, kFrame, 0);
     const FloatRect toRect = c.GetWhole(0), fromRect = c.GetWhole(1);
     result = c.operation == 47
-                 ? RunShaderOp47(c.device, c.GetPlane(0), c.GetPlane(1), table, toRect, fromRect)
-                 : RunShaderOp49(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1), table,
-                                 toRect, fromRect, 0);
+                 ? ScaleRgbCubic(c.device, c.GetPlane(0), c.GetPlane(1), table, toRect, fromRect)
+                 : ConvertNv12ToRgbCubic(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1),
+                                         table, toRect, fromRect, 0);
   }
   if (weights != nullptr) c.device->DestroyResource(weights);
   return result;
@@ -292,7 +290,7 @@ Result ScaleWithGivenWeights(const CheckedCall& c) {
 
 Result Reduce(const CheckedCall& c) {
   const u32 plane = c.operation == 65 ? 1 : 0;
-  const auto run = plane == 0 ? RunShaderOp62 : RunShaderOp65;
+  const auto run = plane == 0 ? ReduceLuma : ReduceChroma;
   return run(c.device, c.GetPlane(0, plane), c.GetPlane(1, plane), c.GetPlane(2),
              c.GetWhole(0, plane), c.GetWhole(1, plane), 0);
 }
@@ -301,11 +299,11 @@ Result ReduceLast(const CheckedCall& c) {
   const ReductionTuning tuning = {c.GetFloat(0), c.GetFloat(1)};
   if (c.operation == 63) {
     const FloatRect rect = c.GetWhole(0);
-    return RunShaderOp63(c.device, c.GetPlane(0), c.GetPlane(1), rect, rect, 0, tuning);
+    return FinishReduction(c.device, c.GetPlane(0), c.GetPlane(1), rect, rect, 0, tuning);
   }
   const FloatRect rect = c.GetWhole(1);
-  return RunShaderOp64(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1), rect, rect, 0,
-                       tuning);
+  return FinishReductionToYuy2(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(1, 1), rect, rect,
+                               0, tuning);
 }
 
 // --- Motion

@@ -3,21 +3,21 @@
 #include <optional>
 
 #include "capability/debugtext/debug_text.h"
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/byte_buffer.h"
+#include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
 #include "vp/compose/passes/compose_pass.h"
 #include "vp/compose/passes/quad_writer.h"
+#include "vp/convert/compute_format_converter.h"
 #include "vp/gamma_settings.h"
 #include "vp/legacy/passes/color_conversion_draws.h"
 #include "vp/legacy/passes/surface_draws.h"
-#include "core/make.h"
-#include "core/device/device_shell.h"
-#include "gpu/family/gpu_variant.h"
-#include "vp/convert/compute_format_converter.h"
 
 namespace roz {
 namespace {
@@ -87,18 +87,17 @@ Result BicubicScaler::RenderNv12OrRgb(VideoDevice* device, SurfaceBase* to, Surf
                                       const FloatRect& toRect, const FloatRect& fromRect,
                                       const BlitParams& params) {
   if (IsCopy(*to, *from, toRect, fromRect, params)) {
-    return BicubicScalePass::RenderRgb(device, to, from, {toRect, fromRect}, RGBA8, RGBA8);
+    return ConversionDraws::RenderRgb(device, to, from, {toRect, fromRect}, RGBA8, RGBA8);
   }
   const bool isRgb = from->format == RGBA8;
   if (isRgb && (params.flags & kBlitRotate) != 0) {
-    return BicubicScalePass::RenderRgb(device, to, from, {toRect, fromRect, params.rotation},
-                                       to->format, RGBA8);
+    return ConversionDraws::RenderRgb(device, to, from, {toRect, fromRect, params.rotation},
+                                      to->format, RGBA8);
   }
   if ((isRgb || from->format == R8) && (params.flags & kBlitFilter) != 0) {
-    return BicubicScalePass::RenderRgbBicubic(device, to, from, toRect, fromRect, to->format);
+    return ConversionDraws::RenderRgbBicubic(device, to, from, toRect, fromRect, to->format);
   }
-  return BicubicScalePass::RenderRgb(device, to, from, {toRect, fromRect}, to->format,
-                                     from->format);
+  return ConversionDraws::RenderRgb(device, to, from, {toRect, fromRect}, to->format, from->format);
 }
 
 Result BicubicScaler::ScalePlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
@@ -111,7 +110,7 @@ Result BicubicScaler::ScalePlane(VideoDevice* device, SurfaceBase* to, SurfaceBa
     return RenderNv12OrRgb(device, to, from, toRect, fromRect, params);
   }
   const Result result =
-      (isLuma ? RunShaderOp41 : RunShaderOp47)(device, to, from, weights, toRect, fromRect);
+      (isLuma ? ScaleYuvPlaneCubic : ScaleRgbCubic)(device, to, from, weights, toRect, fromRect);
   DrawDebugTextYuv(device, to, isLuma ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic", 10, 10, 0xFF, 0);
   return result;
 }
@@ -144,14 +143,14 @@ Result BicubicScaler::ScalePlanes(VideoDevice* device, SurfacePlanes* to, Surfac
 
 Result BicubicScaler::FillRect(VideoDevice* device, SurfaceBase* surface, const FloatRect& rect,
                                u32 value) {
-  return SharedShaderPassA(device, surface, rect, surface->format, value);
+  return roz::FillRect(device, surface, rect, surface->format, value);
 }
 
 Result BicubicScaler::WeaveFields(VideoDevice* device, SurfaceBase* to, SurfaceBase* first,
                                   SurfaceBase* second, const FloatRect& toRect,
                                   const FloatRect& fromRect) {
   if (!HasEqualSizes(toRect, fromRect)) return kResultFailed;
-  return SharedShaderPassB(device, to, first, second, toRect, fromRect);
+  return roz::WeaveFields(device, to, first, second, toRect, fromRect);
 }
 
 Result BicubicScaler::WeavePlanes(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* first,
@@ -191,16 +190,16 @@ Result BicubicScaler::RenderPlanes(VideoDevice* device, VideoResource* to, Video
   SurfaceBase* const inputs[] = {planes->GetPlane(0), planes->GetPlane(1), planes->GetPlane(2)};
   switch (from->format) {
     case ResourceFormat::YUY2:
-      return BicubicScalePass::Render3(device, target, inputs[0], placement, matrix, gamma);
+      return ConversionDraws::FromYuy2(device, target, inputs[0], placement, matrix, gamma);
     case ResourceFormat::UYVY:
-      return BicubicScalePass::Render4(device, target, inputs[0], placement, matrix, gamma);
+      return ConversionDraws::FromUyvy(device, target, inputs[0], placement, matrix, gamma);
     case ResourceFormat::YV12:
-      return BicubicScalePass::Render5(device, target, inputs, placement, matrix, gamma);
+      return ConversionDraws::FromThreePlanes(device, target, inputs, placement, matrix, gamma);
     default:
       return (params.flags & kBlitFilter) != 0
-                 ? BicubicScalePass::Render2(device, target, inputs[0], inputs[1], placement,
-                                             matrix)
-                 : BicubicScalePass::Render1(device, target, inputs[0], inputs[1], placement,
+                 ? ConversionDraws::FromNv12FourTaps(device, target, inputs[0], inputs[1],
+                                                     placement, matrix)
+                 : ConversionDraws::FromNv12(device, target, inputs[0], inputs[1], placement,
                                              matrix, gamma);
   }
 }
@@ -219,9 +218,9 @@ Result BicubicScaler::ScaleToRgb(VideoDevice* device, VideoResource* to, VideoRe
   }
   SurfaceBase *const luma = planes->GetPlane(0), *const chroma = planes->GetPlane(1);
   const MatrixForPicture matrix(device, from, params);
-  const Result result = RunShaderOp40(device, to->GetPlaneSet(kFrame)->GetPlane(0), luma, chroma,
-                                      weights, luma->format, chroma->format, toRect, fromRect,
-                                      matrix, params.rotation, GetConversionGamma(device));
+  const Result result = ConvertNv12ByMatrixCubic(
+      device, to->GetPlaneSet(kFrame)->GetPlane(0), luma, chroma, weights, luma->format,
+      chroma->format, toRect, fromRect, matrix, params.rotation, GetConversionGamma(device));
   DrawDebugText(device, to, "NV12toRGB Bicubic", 10, 10, kWhite, kBlue);
   return result;
 }
@@ -230,8 +229,8 @@ Result BicubicScaler::RenderSecondary(VideoDevice* device, SurfaceBase* toLuma,
                                       SurfaceBase* toChroma, SurfaceBase* yuy2,
                                       const FloatRect& toRect, const FloatRect& fromRect,
                                       ConvertedLines, const BlitParams& params) {
-  return BicubicScalePass::ConvertYuy2ToNv12(device, toLuma, toChroma, yuy2,
-                                             {toRect, fromRect, params.rotation});
+  return ConversionDraws::ConvertYuy2ToNv12(device, toLuma, toChroma, yuy2,
+                                            {toRect, fromRect, params.rotation});
 }
 
 ColorConversionMatrix BicubicScaler::ChooseMatrixToYuv(VideoDevice* device, const VideoResource& to,
@@ -280,7 +279,8 @@ void BicubicScaler::ReleaseResources(VideoDevice* device) {
 }
 
 std::unique_ptr<BicubicScaler> CreateBicubicScaler(const VideoDevice& device) {
-  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) return Make<ComputeFormatConverter>();
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders))
+    return Make<ComputeFormatConverter>();
   return Make<BicubicScaler>();
 }
 

@@ -25,8 +25,8 @@ Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, Video
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
   if (target == nullptr || source == nullptr) return kResultFailed;
   if (from->format == ResourceFormat::YV12) {
-    return RunShaderOp43B(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
-                          source->GetPlane(2), toRect, fromRect, 0);
+    return ConvertYv12ToRgb(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
+                            source->GetPlane(2), toRect, fromRect, 0);
   }
   if (!needsTable) return helper_.Execute(device, to, from, toRect, fromRect);
   if (weights_ == nullptr) {
@@ -36,14 +36,15 @@ Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, Video
       return result;
     }
   }
-  return RunShaderOp49(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
-                       weights_->GetPlaneSet(kFrame)->GetPlane(0), toRect, fromRect, 0);
+  return ConvertNv12ToRgbCubic(device, target->GetPlane(0), source->GetPlane(0),
+                               source->GetPlane(1), weights_->GetPlaneSet(kFrame)->GetPlane(0),
+                               toRect, fromRect, 0);
 }
 
 Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                     const FloatRect& toRect, const FloatRect& fromRect) {
   if (from->format != ResourceFormat::NV12 || to->format != ResourceFormat::YUY2) {
-    return RenderHelperFilter().Execute(device, to, from, toRect, fromRect);
+    return YuvLayoutConverter().Execute(device, to, from, toRect, fromRect);
   }
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
   return LaunchNv12ToYuy2Conversion(device, to->GetPlaneSet(kFrame)->GetPlane(0),

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/legacy/passes/render_helper_filter.h"
+#include "vp/legacy/passes/yuv_layout_converter.h"
 
 namespace roz {
 
@@ -13,7 +13,7 @@ class ShaderYuvConverter : public YuvConverter {
 
  private:
   VideoResource* weights_ = nullptr;
-  RenderHelperFilter helper_;
+  YuvLayoutConverter helper_;
 };
 
 // For the others. They have a kernel for NV12 to YUY2.

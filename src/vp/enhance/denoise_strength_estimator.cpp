@@ -45,9 +45,9 @@ bool WantsEstimate(const VideoDevice& device) {
 }  // namespace
 
 DenoiseStrengthEstimator::DenoiseStrengthEstimator()
-    : differencePass_(kShaderOp127, true),
-      rowPass_(kShaderOp128, true),
-      sumPass_(kShaderOp129, true) {}
+    : differencePass_(kComparePictures, true),
+      rowPass_(kSumDifferenceRows, true),
+      sumPass_(kSumDifferences, true) {}
 
 void DenoiseStrengthEstimator::ReleaseResources(VideoDevice* device) {
   for (WorkSurface& result : results_) {

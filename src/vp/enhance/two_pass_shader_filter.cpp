@@ -7,7 +7,7 @@
 namespace roz {
 
 TwoPassShaderFilter::TwoPassShaderFilter()
-    : firstPass_(kShaderOp135, true), secondPass_(kShaderOp151, true) {}
+    : firstPass_(kSmoothSurfaceFirst, true), secondPass_(kSmoothSurfaceSecond, true) {}
 
 void TwoPassShaderFilter::ReleaseResources(VideoDevice*) {
   firstPass_.Release();

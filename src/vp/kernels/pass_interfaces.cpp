@@ -10,8 +10,8 @@
 #include "vp/kernels/stereo_kernels.h"
 #include "vp/kernels/substream_kernels.h"
 #include "vp/legacy/passes/procamp_shader_pass.h"
+#include "vp/legacy/passes/stereo_shader_passes.h"
 #include "vp/legacy/passes/substream_blend_shaders.h"
-#include "vp/legacy/passes/two_source_shader_filters.h"
 
 namespace roz {
 namespace {
@@ -44,11 +44,11 @@ std::unique_ptr<SubstreamBlendCscPass> CreateSubstreamBlendCscPass(const VideoDe
 }
 
 std::unique_ptr<ComposeViewsPass> CreateComposeViewsPass(const VideoDevice& device) {
-  return Choose<ComposeViewsPass, ComposeViewsOclPass, ShaderFilterSlot50>(device);
+  return Choose<ComposeViewsPass, ComposeViewsOclPass, ComposeViewsShaderPass>(device);
 }
 
 std::unique_ptr<AnaglyphPass> CreateAnaglyphPass(const VideoDevice& device) {
-  return Choose<AnaglyphPass, AnaglyphOclPass, ShaderFilterSlot51>(device);
+  return Choose<AnaglyphPass, AnaglyphOclPass, AnaglyphShaderPass>(device);
 }
 
 }  // namespace roz

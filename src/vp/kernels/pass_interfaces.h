@@ -8,8 +8,8 @@
 #include "core/root_object.h"
 
 // Steps of picture processing that a device does either with compute kernels or with shaders; the
-// functions at the end make the right one. Rectangles and points are in pixels of their own picture. All give
-// kResultOk when the work is on its way.
+// functions at the end make the right one. Rectangles and points are in pixels of their own
+// picture. All give kResultOk when the work is on its way.
 namespace roz {
 
 // Brightness, contrast, hue and saturation.

@@ -106,31 +106,32 @@ Result CadenceShaderFilter::RunPasses(VideoDevice* device, const PassFieldTable&
   const Statistics& to = statistics_[turn_];
   const u32 width = next->width, height = next->height;
 
-  Result result =
-      RenderStage1(device, first, second, current, next, afterNext, {.stepsTexels = secondField});
+  Result result = MapFieldDifferences(device, first, second, current, next, afterNext,
+                                      {.stepsTexels = secondField});
   const auto sum = [&](SurfaceBase* target) {
     if (result == kResultOk) {
       result =
-          RenderStage2(device, sixteenth, quarter, DivideUp(width, 4), DivideUp(height, 4), false);
+          SumBlocks(device, sixteenth, quarter, DivideUp(width, 4), DivideUp(height, 4), false);
     }
     if (result == kResultOk) {
       result =
-          RenderStage2(device, target, sixteenth, DivideUp(width, 16), DivideUp(height, 16), true);
+          SumBlocks(device, target, sixteenth, DivideUp(width, 16), DivideUp(height, 16), true);
     }
   };
-  if (result == kResultOk) result = RenderStage4(device, quarter, second, width, height);
+  if (result == kResultOk) result = MarkBlocksAboveLevel(device, quarter, second, width, height);
   sum(to.sums[1].GetPlane());
 
-  if (result == kResultOk) result = RenderStage3(device, quarter, second, width, height);
+  if (result == kResultOk) result = FindGreatestOfBlocks(device, quarter, second, width, height);
   if (result == kResultOk) {
-    result = RenderStage3(device, sixteenth, quarter, DivideUp(width, 4), DivideUp(height, 4));
+    result =
+        FindGreatestOfBlocks(device, sixteenth, quarter, DivideUp(width, 4), DivideUp(height, 4));
   }
   if (result == kResultOk) {
-    result = RenderStage3(device, to.greatest.GetPlane(), sixteenth, DivideUp(width, 16),
-                          DivideUp(height, 16));
+    result = FindGreatestOfBlocks(device, to.greatest.GetPlane(), sixteenth, DivideUp(width, 16),
+                                  DivideUp(height, 16));
   }
 
-  if (result == kResultOk) result = RenderStage2(device, quarter, first, width, height, false);
+  if (result == kResultOk) result = SumBlocks(device, quarter, first, width, height, false);
   sum(to.sums[0].GetPlane());
   return result;
 }

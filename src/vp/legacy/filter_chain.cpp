@@ -8,6 +8,7 @@
 #include "core/device/device_shell.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/video/color_conversion.h"
 #include "decode/factory_object_holder.h"
 #include "gpu/family/processing_object_cache.h"
@@ -29,7 +30,6 @@
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/stabilisation/camera_shake_filter.h"
 #include "vp/scale/scaling_operation.h"
-#include "core/make.h"
 
 // The enhancement of a picture in NV12: noise, colours, blocks and mosquito noise, chroma, details,
 // contrast with gamma, and in the end either stabilisation or frames between frames. Many filters
@@ -189,8 +189,7 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
   if (d.denoises) {
     VideoResource* const output =
         choose(isLike && !changesColors && !d.isAdaptive && !isLumaLeft, kDenoised);
-    TemporalDenoiseFilter* const filter =
-        Require(&denoise_);
+    TemporalDenoiseFilter* const filter = Require(&denoise_);
     if (output == nullptr || filter == nullptr) return kResultFailed;
     result = filter->Run(device, *estimators_, output, chain.luma, stabilization_);
     chain.luma = output;
@@ -213,15 +212,13 @@ Result K100VideoProcess::RunStages(Chain& chain, VideoResource* to) {
   }
   if (result == kResultOk && d.removesScaledNoise) {
     VideoResource* const output = choose(!d.sharpens, kWithoutMosquitoes);
-    MnrFilterV1* const filter =
-        Require(&mosquitoNoise_);
+    MnrFilterV1* const filter = Require(&mosquitoNoise_);
     if (output == nullptr || filter == nullptr) return kResultFailed;
     result = filter->Process(device, output, chain.luma);
     chain.luma = output;
   }
   if (result == kResultOk && d.correctsChroma) {
-    ChromaCorrectorFilter* const filter =
-        Require(&chromaCorrector_);
+    ChromaCorrectorFilter* const filter = Require(&chromaCorrector_);
     if (filter == nullptr) return kResultFailed;
     result = filter->Execute(device, to, chain.luma, chain.chroma, chain.rect);
     chain.chroma = to;
@@ -238,13 +235,11 @@ Result K100VideoProcess::RunColors(Chain& chain, VideoResource* to) {
   const FloatRect rect = AlignToElements(chain.rect);
   const FloatPoint point = {rect.left, rect.top};
   if (decision_.usesColorTable) {
-    ChromaLutFilter* const filter =
-        Require(&colorTable_);
+    ChromaLutFilter* const filter = Require(&colorTable_);
     return filter != nullptr ? filter->Execute(device, to, chain.chroma, chain.luma, rect, point)
                              : kResultFailed;
   }
-  LegacyColorEnhance* const filter =
-      Require(&colorEnhance_);
+  LegacyColorEnhance* const filter = Require(&colorEnhance_);
   return filter != nullptr ? filter->Run(device, to, chain.chroma, chain.luma, rect, point)
                            : kResultFailed;
 }
@@ -268,8 +263,7 @@ Result K100VideoProcess::RunAdaptivity(Chain& chain, VideoResource* to, VideoRes
 Result K100VideoProcess::RunDetail(Chain& chain, VideoResource* to) {
   VideoDevice* const device = chain.frame.device;
   if (decision_.sharpensByRange) {  // less where the picture will be enlarged
-    DetailEnhanceV2* const filter =
-        Require(&detail_);
+    DetailEnhanceV2* const filter = Require(&detail_);
     return filter != nullptr
                ? filter->Process(device, to, chain.luma, chain.frame.main->destination, chain.rect)
                : kResultFailed;
@@ -294,9 +288,7 @@ Result K100VideoProcess::RunContrast(Chain& chain, VideoResource* to) {
                : kResultFailed;
   };
   const bool isModern = decision_.hasModernContrast;
-  const Result result =
-      isModern ? run(Require(&contrast_))
-               : run(Require(&histogramContrast_));
+  const Result result = isModern ? run(Require(&contrast_)) : run(Require(&histogramContrast_));
   chain.luma = chain.chroma = to;
   if (result != kResultOk || !isModern || !decision_.appliesGamma) return result;
 
@@ -324,8 +316,7 @@ Result K100VideoProcess::RunCameraShake(Chain& chain, VideoResource* to) {
     if (result == kResultOk) result = Collect(chain, {work, whole}, whole);
     if (result != kResultOk) return result;
   }
-  CameraShakeFilter* const filter =
-      Require(&cameraShake_);
+  CameraShakeFilter* const filter = Require(&cameraShake_);
   if (filter == nullptr) return kResultFailed;
   const bool isLate =
       Tune(*device, ROZ_TWEAK("ShakeOneFrameLate"), device->GetCapManager()->IsAnyFeatureInMode4());
@@ -389,8 +380,7 @@ Result K100VideoProcess::RunFrameRateConversion(Chain& chain, VideoResource* to)
 Result K100VideoProcess::RunPostFilter(Frame& frame, Picture* picture) {
   constexpr u32 kWidest = 5376, kHighest = 3328;
   VideoDevice* const device = frame.device;
-  MultiScaleDetailFilter* const filter =
-      Require(&postFilter_);
+  MultiScaleDetailFilter* const filter = Require(&postFilter_);
   if (filter == nullptr) return kResultFailed;
 
   const FloatRect from = picture->rect, &to = frame.main->destination;

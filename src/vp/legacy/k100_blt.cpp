@@ -7,19 +7,19 @@
 #include "core/device/device_shell.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "decode/factory_object_holder.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/processing_object_cache.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/motion/frc_base.h"
+#include "vp/enhance/motion/frc_v1.h"
+#include "vp/enhance/motion/frc_v2.h"
 #include "vp/legacy/blt_overlay_text.h"
 #include "vp/legacy/k100_frame.h"
 #include "vp/legacy/yuy2_input_converter.h"
 #include "vp/passes/compute_pass_cache.h"
 #include "vp/picture_place.h"
-#include "core/make.h"
-#include "vp/enhance/motion/frc_v1.h"
-#include "vp/enhance/motion/frc_v2.h"
 
 namespace roz {
 

@@ -17,7 +17,7 @@
 
 namespace roz {
 
-Yuy2InputConverter::Yuy2InputConverter() : planePass_(kShaderOp104) {}
+Yuy2InputConverter::Yuy2InputConverter() : planePass_(kConvertPackedToNv12) {}
 
 Yuy2InputConverter::~Yuy2InputConverter() {
   if (scaler_ != nullptr) ROZ_LOG(kLogVideoProcess);

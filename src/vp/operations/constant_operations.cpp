@@ -56,24 +56,24 @@ Result GatherColors(const PipelineCall& c) {
   SurfaceBase *const luma = c.GetPlane(1), *const chroma = c.GetPlane(1, 1);
   const PlaneSize size(luma, R32I);
   const u32 rows = size.height / 2;
-  return Run(c, kShaderOp55, {DivideUp(size.width, 32), DivideUp(rows, 8)},
+  return Run(c, kGatherColors, {DivideUp(size.width, 32), DivideUp(rows, 8)},
              {{96, size.width - 1}, {128, (size.height - 1) / 2}}, {luma, chroma, c.GetPlane(0)},
              {{16, size.width, rows}, {48, size.width, size.height}});
 }
 
 Result CountColors(const PipelineCall& c) {
-  return Run(c, kShaderOp56, {3}, {{32, c.GetWord(0)}}, {c.GetPlane(1), c.GetPlane(0)});
+  return Run(c, kCountColors, {3}, {{32, c.GetWord(0)}}, {c.GetPlane(1), c.GetPlane(0)});
 }
 
 Result ModelColors(const PipelineCall& c) {
-  return Run(c, kShaderOp57, {1}, {{64, c.GetWord(0)}},
+  return Run(c, kModelColors, {1}, {{64, c.GetWord(0)}},
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3), c.GetPlane(4),
               c.GetPlane(5), c.GetPlane(6)});
 }
 
 Result MakeColorTable(const PipelineCall& c) {
   SurfaceBase* const table = c.GetPlane(0);
-  return Run(c, kShaderOp58, {4, 32},
+  return Run(c, kMakeColorTable, {4, 32},
              {{32, 1u}, {48, PlaneSize(table, R32I).pitch}, {64, c.GetWord(0)}},
              {table, c.GetPlane(1), c.GetPlane(3), c.GetPlane(4), c.GetPlane(2)});
 }
@@ -82,7 +82,7 @@ Result EnhanceColors(const PipelineCall& c) {
   SurfaceBase *const to = c.GetPlane(0), *const toChroma = c.GetPlane(0, 1);
   const PlaneSize size(c.GetPlane(1), R8);
   const u32 quads = DivideUp(size.width, 4);
-  return Run(c, kShaderOp59, {DivideUp(quads, 8), DivideUp(DivideUp(size.height, 2), 8)},
+  return Run(c, kEnhanceColors, {DivideUp(quads, 8), DivideUp(DivideUp(size.height, 2), 8)},
              {{176, 1u},
               {192, 1u},
               {208, 1u},
@@ -96,13 +96,13 @@ Result EnhanceColors(const PipelineCall& c) {
 }
 
 Result MakeRegionTables(const PipelineCall& c) {
-  return Run(c, kShaderOp60, {32, 32}, {}, {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2)});
+  return Run(c, kMakeRegionTables, {32, 32}, {}, {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2)});
 }
 
 Result CorrectChroma(const PipelineCall& c) {
   SurfaceBase *const luma = c.GetPlane(0), *const chroma = c.GetPlane(0, 1);
   const PlaneSize size(chroma, R8);
-  return Run(c, kShaderOp141, {size.width / 32, size.height / 8},
+  return Run(c, kCorrectChroma, {size.width / 32, size.height / 8},
              {{80, PlaneSize(luma, R8).pitch},
               {96, size.width / 4},
               {112, size.height},
@@ -115,7 +115,7 @@ Result CorrectChroma(const PipelineCall& c) {
 Result MapNoise(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
   return Run(
-      c, kShaderOp87, {DivideUp(width, 224), 4 * DivideUp(height, 224)},
+      c, kMapContours, {DivideUp(width, 224), 4 * DivideUp(height, 224)},
       {{32, width}, {48, height}, {80, 4 * RoundUp(DivideUp(width, 4), 64)}, {96, c.GetWord(5)}},
       {c.GetPlane(1), c.GetPlane(0), c.GetPlane(2)});
 }
@@ -123,7 +123,7 @@ Result MapNoise(const PipelineCall& c) {
 Result SmoothLuma(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
   SurfaceBase* const picture = c.GetPlane(0);
-  return Run(c, kShaderOp88, {DivideUp(width, 64), DivideUp(height, 16)},
+  return Run(c, kSmoothContours, {DivideUp(width, 64), DivideUp(height, 16)},
              {{48, 4 * c.GetWord(2)},
               {80, width},
               {96, height},
@@ -136,14 +136,14 @@ Result SmoothLuma(const PipelineCall& c) {
 
 Result SmoothNoiseMap(const PipelineCall& c) {
   const u32 width = c.GetWord(1), height = c.GetWord(2);
-  return Run(c, kShaderOp90, {DivideUp(width, 56), DivideUp(height, 13)},
+  return Run(c, kSmoothContourMap, {DivideUp(width, 56), DivideUp(height, 13)},
              {{16, width}, {32, height}, {48, 4 * c.GetWord(3)}}, {c.GetPlane(1), c.GetPlane(0)});
 }
 
 Result MapChromaNoise(const PipelineCall& c) {
   SurfaceBase* const chroma = c.GetPlane(0, 1);
   const PlaneSize size(chroma, R8);
-  return Run(c, kShaderOp91, {DivideUp(size.width, 256), DivideUp(size.height, 64)},
+  return Run(c, kMapChromaContours, {DivideUp(size.width, 256), DivideUp(size.height, 64)},
              {{48, size.height}, {80, 4 * RoundUp(DivideUp(size.width, 4), 64)}},
              {c.GetPlane(1), chroma});
 }
@@ -151,7 +151,7 @@ Result MapChromaNoise(const PipelineCall& c) {
 Result SmoothChroma(const PipelineCall& c) {
   SurfaceBase* const chroma = c.GetPlane(0, 1);
   const PlaneSize size(chroma, R8);
-  return Run(c, kShaderOp92, {DivideUp(size.width, 128), DivideUp(size.height, 16)},
+  return Run(c, kSmoothChromaContours, {DivideUp(size.width, 128), DivideUp(size.height, 16)},
              {{48, 4 * c.GetWord(2)},
               {80, size.width},
               {96, size.height},
@@ -177,17 +177,17 @@ Result FindBlocks(const PipelineCall& c) {
   }
   const Groups groups = {DivideUp(across, 8), DivideUp(down, 8)};
   const Result result =
-      Run(c, kShaderOp93, groups,
+      Run(c, kMeasureBlockEdges, groups,
           {{80, width}, {96, height}, {112, PlaneSize(luma, R32I).pitch}, {160, c.GetWord(0)}},
           {luma, sums[0].GetPlane(), sums[1].GetPlane(), c.GetPlane(1), c.GetPlane(2)});
   if (result != kResultOk) return result;
-  return Run(c, kShaderOp94, groups, {{64, across}, {80, down}},
+  return Run(c, kMapBlockEdges, groups, {{64, across}, {80, down}},
              {sums[0].GetPlane(), sums[1].GetPlane(), c.GetPlane(3), c.GetPlane(4)});
 }
 
 Result SmoothBlocks(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
-  return Run(c, kShaderOp95, {DivideUp(DivideUp(width, 4), 8), DivideUp(height, 8)},
+  return Run(c, kCopyLumaAndChroma, {DivideUp(DivideUp(width, 4), 8), DivideUp(height, 8)},
              {{64, width},
               {80, height},
               {96, PlaneSize(c.GetPlane(0), R32I).pitch},
@@ -199,7 +199,7 @@ Result SmoothBlocks(const PipelineCall& c) {
 Result SmoothBlockEdges(const PipelineCall& c) {
   constexpr u32 kAcross = 96;
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
-  return Run(c, c.operation == kAcross ? kShaderOp96 : kShaderOp97,
+  return Run(c, c.operation == kAcross ? kSmoothBlocksAcross : kSmoothBlocksDown,
              {DivideUp(width / 8, 8), DivideUp(height / 8, 8)},
              {{64, width}, {80, height}, {96, PlaneSize(c.GetPlane(0), R32I).pitch}},
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(3), c.GetPlane(2)});
@@ -208,12 +208,12 @@ Result SmoothBlockEdges(const PipelineCall& c) {
 // --- Mixtures of two pictures
 
 Result MixPictures(const PipelineCall& c) {
-  return RunShaderOp110(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetFloat(0));
+  return MixPictures(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetFloat(0));
 }
 
 Result MixRegion(const PipelineCall& c) {
   const FloatRect rect = FloatRect::FromSize(c.surfaces[0]->width, c.surfaces[0]->height);
-  return RunShaderOp111(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), rect, {},
+  return MixPicturePart(c.device, c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), rect, {},
                         c.GetFloat(0));
 }
 
@@ -221,7 +221,7 @@ Result MixRegion(const PipelineCall& c) {
 
 Result SamplePicture(const PipelineCall& c) {
   const PlaneSize size(c.GetPlane(1), R8);
-  return Run(c, kShaderOp112, {4, 16},
+  return Run(c, kSamplePicture, {4, 16},
              {{16, size.pitch}, {32, size.width}, {48, size.height}, {64, 256u}},
              {c.GetPlane(1), c.GetPlane(0)});
 }
@@ -249,11 +249,11 @@ Result TransformSamples(const PipelineCall& c) {
     result = WriteBuffer(c.device, table.Get(), kLockWriteOnly, factors.data(), bytes);
   }
   if (result != kResultOk) return result;
-  return Run(c, kShaderOp113, {128}, {}, {c.GetPlane(1), c.GetPlane(0), table.GetPlane()});
+  return Run(c, kTransformSamples, {128}, {}, {c.GetPlane(1), c.GetPlane(0), table.GetPlane()});
 }
 
 Result MakeSpectrum(const PipelineCall& c) {
-  return Run(c, kShaderOp114, {128}, {}, {c.GetPlane(1), c.GetPlane(0)});
+  return Run(c, kSumSpectrum, {128}, {}, {c.GetPlane(1), c.GetPlane(0)});
 }
 
 // --- Mosquito noise. The strength is in per cent
@@ -269,7 +269,7 @@ Result FindNoise(const PipelineCall& c) {
   const u32 quads = DivideUp(width, 4), stride = RoundUp(width, 16) / 4;
   const MnrParameters parameters = GetNoiseParameters(c);
   SurfaceBase* const picture = c.GetPlane(0);
-  return Run(c, kShaderOp115, {DivideUp(quads, 62), DivideUp(height, 4)},
+  return Run(c, kFindMosquitoNoise, {DivideUp(quads, 62), DivideUp(height, 4)},
              {{64, parameters.thresholds[2]},
               {80, parameters.thresholds[0]},
               {96, parameters.thresholds[1]},
@@ -286,7 +286,7 @@ Result SpreadNoiseMap(const PipelineCall& c) {
   const u32 width = RoundUp(c.GetWord(2), 4), rows = DivideUp(c.GetWord(3), 2);
   const u32 quads = DivideUp(width / 2, 4), stride = RoundUp(width, 16) / 4;
   const MnrParameters parameters = GetNoiseParameters(c);
-  return Run(c, kShaderOp116, {DivideUp(quads, 16), DivideUp(rows, 16)},
+  return Run(c, kSpreadMosquitoMap, {DivideUp(quads, 16), DivideUp(rows, 16)},
              {{32, quads},
               {48, rows},
               {64, stride},
@@ -300,7 +300,7 @@ Result SpreadNoiseMap(const PipelineCall& c) {
 
 Result MakeNoiseFilter(const PipelineCall& c) {
   const u32 width = c.GetWord(2), height = c.GetWord(3), stride = RoundUp(width, 16) / 4;
-  return Run(c, kShaderOp118, {DivideUp(width, 64), DivideUp(height, 4)},
+  return Run(c, kJoinMosquitoMaps, {DivideUp(width, 64), DivideUp(height, 4)},
              {{48, DivideUp(width, 4)},
               {64, height},
               {80, stride},
@@ -327,7 +327,7 @@ Result SmoothNoise(const PipelineCall& c) {
   SurfaceBase *const map = c.GetPlane(1), *const between = c.GetPlane(2), *const to = c.GetPlane(3);
   const u32 pitch = DivideUp(PlaneSize(c.GetPlane(0), R8).pitch, 4);
   const auto smooth = [&](SurfaceBase* output, SurfaceBase* input, f32 gain) {
-    return Run(c, kShaderOp119, {DivideUp(DivideUp(width, 4), 62), DivideUp(height, 4)},
+    return Run(c, kSmoothMosquitoNoise, {DivideUp(DivideUp(width, 4), 62), DivideUp(height, 4)},
                {{112, DivideUp(width, 4)},
                 {128, height},
                 {144, pitch},
@@ -346,25 +346,25 @@ Result SmoothNoise(const PipelineCall& c) {
 
 Result CompareColumns(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
-  return Run(c, kShaderOp127, {DivideUp(width, 250), DivideUp(height, 8)}, {},
+  return Run(c, kComparePictures, {DivideUp(width, 250), DivideUp(height, 8)}, {},
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2)},
              {{0, width, height}, {32, width, height}});
 }
 
 Result SumRows(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
-  return Run(c, kShaderOp128, {1, height}, {},
+  return Run(c, kSumDifferenceRows, {1, height}, {},
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3)},
              {{0, width, height}, {32, width, height}});
 }
 
 Result SumAll(const PipelineCall& c) {
-  return Run(c, kShaderOp129, {1}, {{16, c.GetWord(0)}}, {c.GetPlane(0), c.GetPlane(1)});
+  return Run(c, kSumDifferences, {1}, {{16, c.GetWord(0)}}, {c.GetPlane(0), c.GetPlane(1)});
 }
 
 Result SumColumns(const PipelineCall& c) {
   const u32 width = c.surfaces[0]->width, height = c.surfaces[0]->height;
-  return Run(c, kShaderOp130, {std::max(width / 8, 1u), DivideUp(height, 256)}, {},
+  return Run(c, kMeasureBlockiness, {std::max(width / 8, 1u), DivideUp(height, 256)}, {},
              {c.GetPlane(0), c.GetPlane(1)}, {{0, width / 4, height}});
 }
 
@@ -374,13 +374,14 @@ Result MeasureRegions(const PipelineCall& c) {
   constexpr u32 kSide = 3;
   const u32 quads = c.surfaces[1]->width / 4, height = c.surfaces[1]->height;
   const bool isWide = c.GetPlane(1)->format == SurfaceFormat::R16;
-  return Run(c, isWide ? kShaderOp199 : kShaderOp158, {DivideUp(quads / kSide, 32), 16, 3},
+  return Run(c, isWide ? kCountWideRegionLevels : kCountRegionLevels,
+             {DivideUp(quads / kSide, 32), 16, 3},
              {{48, quads / kSide}, {64, height / kSide}, {80, kSide}},
              {c.GetPlane(1), c.GetPlane(0)}, {{16, quads, height}});
 }
 
 Result CompareRegions(const PipelineCall& c) {
-  return Run(c, kShaderOp159, {9, 3}, {},
+  return Run(c, kCompareRegions, {9, 3}, {},
              {c.GetPlane(0), c.GetPlane(1), c.GetPlane(2), c.GetPlane(3), c.GetPlane(4)});
 }
 

@@ -104,8 +104,8 @@ Result BuildPassChainSingle(const PipelineCall& call) {
   if (weights < 1 || weights > 2 || to == nullptr || from == nullptr) return kResultFailed;
   return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
                         [&](SurfaceBase* texture, const OperationRects& rects) {
-                          return RunShaderOp41(call.device, to, from, texture, rects.to,
-                                               rects.from);
+                          return ScaleYuvPlaneCubic(call.device, to, from, texture, rects.to,
+                                                    rects.from);
                         });
 }
 
@@ -118,10 +118,10 @@ Result BuildPassChainDual(const PipelineCall& call, const ColorConversionMatrix&
   const PointSampling pointSampling(call.device);  // the weights are the filter
   return RunWithWeights(call, weights == 1 ? Weights::Cubic : Weights::ForSizes,
                         [&](SurfaceBase* texture, const OperationRects& rects) {
-                          return RunShaderOp40(call.device, to, luma, chroma, texture, luma->format,
-                                               chroma->format, rects.to, rects.from, matrix,
-                                               TruncateTo<u32>(call.GetFloat(10)),
-                                               call.GetFloat(16));
+                          return ConvertNv12ByMatrixCubic(
+                              call.device, to, luma, chroma, texture, luma->format, chroma->format,
+                              rects.to, rects.from, matrix, TruncateTo<u32>(call.GetFloat(10)),
+                              call.GetFloat(16));
                         });
 }
 

@@ -25,9 +25,9 @@ constexpr u32 kGroupWidth = 32, kThreadRows = 128;
 }  // namespace
 
 SceneChangeDetector::SceneChangeDetector()
-    : histogramPass_(kShaderOp158),
-      wideHistogramPass_(kShaderOp199),
-      comparisonPass_(kShaderOp159) {}
+    : histogramPass_(kCountRegionLevels),
+      wideHistogramPass_(kCountWideRegionLevels),
+      comparisonPass_(kCompareRegions) {}
 
 void SceneChangeDetector::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass : {&histogramPass_, &wideHistogramPass_, &comparisonPass_}) {

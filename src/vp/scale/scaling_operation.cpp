@@ -8,18 +8,18 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "gpu/family/gpu.h"
 #include "shader/operations/scaling_filter_weights.h"
+#include "vp/hdr/hdr_processor.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
-#include "core/make.h"
-#include "gpu/family/gpu.h"
-#include "vp/hdr/hdr_processor.h"
 
 namespace roz {
 namespace {

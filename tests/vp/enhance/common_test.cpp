@@ -166,7 +166,7 @@ TEST(ShaderPasses, WriteConstantsOnlyWhenTheyChange) {
   Pictures pictures;
   VideoDevice* const device = &pictures.device;
   SurfaceBase* const plane = pictures.Make()->GetPlaneSet(kFrame)->GetPlane(0);
-  ShaderPass pass(kShaderOp135);
+  ShaderPass pass(kSmoothSurfaceFirst);
   const auto run = [&](f32 strength) {
     const Result result = pass.SetThreads(device, 64, 64);
     if (result != kResultOk) return result;

@@ -59,8 +59,7 @@ struct KernelDenoise : testing::Test {
   GrantedFeatures granted{*device.shell};
   FactoryObjectHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
-  std::unique_ptr<ShaderDenoiseFilter> filter =
-      CreateShaderDenoiseFilter(device);
+  std::unique_ptr<ShaderDenoiseFilter> filter = CreateShaderDenoiseFilter(device);
 };
 
 TEST_F(KernelDenoise, MixesFramesByTheirDifference) {

@@ -64,12 +64,12 @@ struct HaBlockinessAnalyser::Area {
 };
 
 HaBlockinessAnalyser::HaBlockinessAnalyser()
-    : measurePass_(kShaderOp130),
-      differencePass_(kShaderOp93),
-      edgePass_(kShaderOp94),
-      copyPass_(kShaderOp95),
-      acrossPass_(kShaderOp96),
-      downPass_(kShaderOp97) {}
+    : measurePass_(kMeasureBlockiness),
+      differencePass_(kMeasureBlockEdges),
+      edgePass_(kMapBlockEdges),
+      copyPass_(kCopyLumaAndChroma),
+      acrossPass_(kSmoothBlocksAcross),
+      downPass_(kSmoothBlocksDown) {}
 
 void HaBlockinessAnalyser::Release(VideoDevice* device) {
   for (WorkSurface& total : totals_) {

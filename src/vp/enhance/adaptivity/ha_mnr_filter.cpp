@@ -144,7 +144,7 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   Result result = noise_.Render(device, smallClean_.Get(), small_.Get(), smallRect);
   if (result == kResultOk) {
     result =
-        RunShaderOp110(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
+        MixPictures(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
   }
   if (result == kResultOk) {
     result = device->surfaceBlitter->BltWithFormats(device, enlarged_.Get(), smallMix_.Get(),
@@ -152,7 +152,7 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   }
   if (result != kResultOk) return result;
   const f32 share = Tune(*device, ROZ_TWEAK("MosquitoShare"), 2.2f);
-  return RunShaderOp111(device, GetLuma(to), GetLuma(from), enlarged_.GetPlane(), rect,
+  return MixPicturePart(device, GetLuma(to), GetLuma(from), enlarged_.GetPlane(), rect,
                         {rect.left, rect.top}, share);
 }
 

@@ -32,7 +32,7 @@ i32 GetWantedStrength(const VideoDevice& device) {
 }  // namespace
 
 HaNoiseFilter::HaNoiseFilter()
-    : mapPass_(kShaderOp87), smoothPass_(kShaderOp90), outputPass_(kShaderOp88) {}
+    : mapPass_(kMapContours), smoothPass_(kSmoothContourMap), outputPass_(kSmoothContours) {}
 
 void HaNoiseFilter::Release() {
   strength_.Release();

@@ -18,7 +18,7 @@ constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; 
 }  // namespace
 
 HaNoiseSecondPlaneStage::HaNoiseSecondPlaneStage()
-    : mapPass_(kShaderOp91), outputPass_(kShaderOp92) {}
+    : mapPass_(kMapChromaContours), outputPass_(kSmoothChromaContours) {}
 
 void HaNoiseSecondPlaneStage::Release() {
   map_.Release();

@@ -20,7 +20,8 @@ constexpr u32 kBins = 256;
 
 }  // namespace
 
-HistogramStrength::HistogramStrength() : histogramPass_(kShaderOp106), analysisPass_(kShaderOp89) {}
+HistogramStrength::HistogramStrength()
+    : histogramPass_(kCountPictureLuma), analysisPass_(kAnalyseContours) {}
 
 void HistogramStrength::Release() {
   for (WorkSurface* const surface : {&histograms_[0], &histograms_[1], &strength_, &state_}) {

@@ -29,12 +29,12 @@ constexpr u32 CountWords(u32 bytes) { return DivideUp(bytes, 4); }
 }  // namespace
 
 MnrFilter::MnrFilter()
-    : findPass_(kShaderOp115),
-      spreadPass_(kShaderOp116),
-      edgePass_(kShaderOp117),
-      joinPass_(kShaderOp118),
-      smoothPass_(kShaderOp119),
-      secondSmoothPass_(kShaderOp119) {}
+    : findPass_(kFindMosquitoNoise),
+      spreadPass_(kSpreadMosquitoMap),
+      edgePass_(kFindMosquitoEdges),
+      joinPass_(kJoinMosquitoMaps),
+      smoothPass_(kSmoothMosquitoNoise),
+      secondSmoothPass_(kSmoothMosquitoNoise) {}
 
 void MnrFilter::Release() {
   for (WorkSurface* const surface : {&noise_, &halfNoise_, &spreadHalfNoise_, &edges_, &result_,

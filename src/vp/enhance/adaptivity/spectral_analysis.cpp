@@ -38,7 +38,7 @@ void FillTable(Factor table[kFactors]) {
 }  // namespace
 
 SpectralAnalysis::SpectralAnalysis()
-    : samplePass_(kShaderOp112), transformPass_(kShaderOp113), sumPass_(kShaderOp114) {}
+    : samplePass_(kSamplePicture), transformPass_(kTransformSamples), sumPass_(kSumSpectrum) {}
 
 void SpectralAnalysis::Release(VideoDevice* device) {
   for (WorkSurface& spectrum : spectra_) {

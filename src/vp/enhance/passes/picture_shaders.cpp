@@ -12,8 +12,8 @@ IndexedEntry GetWeights(f32 weight) { return Register(0, 0, weight, weight, weig
 
 }  // namespace
 
-Result RunShaderOp110(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                      f32 weight) {
+Result MixPictures(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight) {
   const u32 width = first->GetWidthInFormat(R8), height = first->height;
   const FloatRect whole = FloatRect::FromSize(width, height);
   return RunShaderDraw(device, {.operation = 110,
@@ -27,7 +27,7 @@ Result RunShaderOp110(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, 
                                 .height = height});
 }
 
-Result RunShaderOp111(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+Result MixPicturePart(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
                       const FloatRect& rect, FloatPoint point, f32 weight) {
   const ElementMapping mapping = MapInElements(*to, *second, rect, point);
   return RunShaderDraw(

@@ -10,7 +10,7 @@ namespace roz {
 // --- Noise of a plane: a map by blocks of four by four
 
 // map, picture, histogram
-inline constexpr ShaderDispatchRow kShaderOp87 = {
+inline constexpr ShaderDispatchRow kMapContours = {
     .operation = 87,
     .usageBit = 39,
     .constants = {3, 4, 0xFF},
@@ -20,7 +20,7 @@ inline constexpr ShaderDispatchRow kShaderOp87 = {
     .threads = {16, 16}};
 
 // output, picture, map, noise, strength
-inline constexpr ShaderDispatchRow kShaderOp88 = {
+inline constexpr ShaderDispatchRow kSmoothContours = {
     .operation = 88,
     .usageBit = 39,
     .constants = {5, 6, 0xFF},
@@ -32,7 +32,7 @@ inline constexpr ShaderDispatchRow kShaderOp88 = {
     .threads = {16, 4}};
 
 // histogram, result, state
-inline constexpr ShaderDispatchRow kShaderOp89 = {
+inline constexpr ShaderDispatchRow kAnalyseContours = {
     .operation = 89,
     .usageBit = 39,
     .constants = {3, 4, 0xFF},
@@ -42,7 +42,7 @@ inline constexpr ShaderDispatchRow kShaderOp89 = {
     .groups = GroupRule::One};
 
 // smoothed map, map
-inline constexpr ShaderDispatchRow kShaderOp90 = {
+inline constexpr ShaderDispatchRow kSmoothContourMap = {
     .operation = 90,
     .usageBit = 39,
     .constants = {2, 3, 0xFF},
@@ -51,7 +51,7 @@ inline constexpr ShaderDispatchRow kShaderOp90 = {
     .threads = {16, 16}};
 
 // map, chroma
-inline constexpr ShaderDispatchRow kShaderOp91 = {
+inline constexpr ShaderDispatchRow kMapChromaContours = {
     .operation = 91,
     .usageBit = 39,
     .constants = {2, 3, 0xFF},
@@ -60,7 +60,7 @@ inline constexpr ShaderDispatchRow kShaderOp91 = {
     .threads = {16, 16}};
 
 // output, chroma, map, noise
-inline constexpr ShaderDispatchRow kShaderOp92 = {
+inline constexpr ShaderDispatchRow kSmoothChromaContours = {
     .operation = 92,
     .usageBit = 39,
     .constants = {4, 5, 0xFF},
@@ -73,7 +73,7 @@ inline constexpr ShaderDispatchRow kShaderOp92 = {
 // --- Blocks that the coding left
 
 // luma; differences across and down, then sums across and down
-inline constexpr ShaderDispatchRow kShaderOp93 = {
+inline constexpr ShaderDispatchRow kMeasureBlockEdges = {
     .operation = 93,
     .usageBit = 38,
     .constants = {5, 6, 0xFF},
@@ -83,7 +83,7 @@ inline constexpr ShaderDispatchRow kShaderOp93 = {
     .threads = {8, 8}};
 
 // two maps; the two that follow from them
-inline constexpr ShaderDispatchRow kShaderOp94 = {
+inline constexpr ShaderDispatchRow kMapBlockEdges = {
     .operation = 94,
     .usageBit = 38,
     .constants = {4, 5, 0xFF},
@@ -94,7 +94,7 @@ inline constexpr ShaderDispatchRow kShaderOp94 = {
     .threads = {8, 8}};
 
 // luma, output luma, chroma, output chroma
-inline constexpr ShaderDispatchRow kShaderOp95 = {
+inline constexpr ShaderDispatchRow kCopyLumaAndChroma = {
     .operation = 95,
     .usageBit = 38,
     .constants = {4, 5, 0xFF},
@@ -103,14 +103,14 @@ inline constexpr ShaderDispatchRow kShaderOp95 = {
     .threads = {8, 8}};
 
 // luma, chroma, two maps; across, then down
-inline constexpr ShaderDispatchRow kShaderOp96 = {
+inline constexpr ShaderDispatchRow kSmoothBlocksAcross = {
     .operation = 96,
     .usageBit = 38,
     .constants = {4, 5, 0xFF},
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), SizedLike(2, ReadBuffer(3, 2, 4)),
                 ReadBuffer(2, 3, 4)},
     .threads = {8, 8}};
-inline constexpr ShaderDispatchRow kShaderOp97 = {
+inline constexpr ShaderDispatchRow kSmoothBlocksDown = {
     .operation = 97,
     .usageBit = 38,
     .constants = {4, 5, 0xFF},
@@ -121,7 +121,7 @@ inline constexpr ShaderDispatchRow kShaderOp97 = {
 // --- Spectrum of a picture
 
 // picture, samples
-inline constexpr ShaderDispatchRow kShaderOp112 = {
+inline constexpr ShaderDispatchRow kSamplePicture = {
     .operation = 112,
     .usageBit = 33,
     .constants = {2, 3, 0xFF},
@@ -129,7 +129,7 @@ inline constexpr ShaderDispatchRow kShaderOp112 = {
     .threads = {16, 16}};
 
 // samples, transformed samples, table
-inline constexpr ShaderDispatchRow kShaderOp113 = {
+inline constexpr ShaderDispatchRow kTransformSamples = {
     .operation = 113,
     .usageBit = 33,
     .constants = {3, 4, 0xFF},
@@ -141,7 +141,7 @@ inline constexpr ShaderDispatchRow kShaderOp113 = {
     .fixedGroups = {128, 1, 1}};
 
 // transformed samples, spectrum
-inline constexpr ShaderDispatchRow kShaderOp114 = {
+inline constexpr ShaderDispatchRow kSumSpectrum = {
     .operation = 114,
     .usageBit = 33,
     .constants = {2, 3, 0xFF},
@@ -154,7 +154,7 @@ inline constexpr ShaderDispatchRow kShaderOp114 = {
 // --- Mosquito noise
 
 // first and second output, picture
-inline constexpr ShaderDispatchRow kShaderOp115 = {
+inline constexpr ShaderDispatchRow kFindMosquitoNoise = {
     .operation = 115,
     .usageBit = 37,
     .constants = {3, 4, 0xFF},
@@ -163,7 +163,7 @@ inline constexpr ShaderDispatchRow kShaderOp115 = {
     .threads = {64, 4}};
 
 // input, output
-inline constexpr ShaderDispatchRow kShaderOp116 = {
+inline constexpr ShaderDispatchRow kSpreadMosquitoMap = {
     .operation = 116,
     .usageBit = 37,
     .constants = {2, 3, 0xFF},
@@ -172,7 +172,7 @@ inline constexpr ShaderDispatchRow kShaderOp116 = {
     .threads = {16, 16}};
 
 // input, first and second output
-inline constexpr ShaderDispatchRow kShaderOp117 = {
+inline constexpr ShaderDispatchRow kFindMosquitoEdges = {
     .operation = 117,
     .usageBit = 37,
     .constants = {3, 4, 0xFF},
@@ -182,7 +182,7 @@ inline constexpr ShaderDispatchRow kShaderOp117 = {
     .threads = {64, 4}};
 
 // first and second input, first output, third input, second output
-inline constexpr ShaderDispatchRow kShaderOp118 = {
+inline constexpr ShaderDispatchRow kJoinMosquitoMaps = {
     .operation = 118,
     .usageBit = 37,
     .constants = {5, 6, 0xFF},
@@ -194,7 +194,7 @@ inline constexpr ShaderDispatchRow kShaderOp118 = {
     .threads = {64, 4}};
 
 // picture, first and second input, output
-inline constexpr ShaderDispatchRow kShaderOp119 = {
+inline constexpr ShaderDispatchRow kSmoothMosquitoNoise = {
     .operation = 119,
     .usageBit = 37,
     .constants = {4, 5, 0xFF},
@@ -205,7 +205,7 @@ inline constexpr ShaderDispatchRow kShaderOp119 = {
 // --- Strength of the noise
 
 // two pictures, differences
-inline constexpr ShaderDispatchRow kShaderOp127 = {
+inline constexpr ShaderDispatchRow kComparePictures = {
     .operation = 127,
     .usageBit = 36,
     .constants = {3, 4, 0xFF},
@@ -214,7 +214,7 @@ inline constexpr ShaderDispatchRow kShaderOp127 = {
     .threads = {256, 1}};
 
 // two pictures, differences, sums
-inline constexpr ShaderDispatchRow kShaderOp128 = {
+inline constexpr ShaderDispatchRow kSumDifferenceRows = {
     .operation = 128,
     .usageBit = 36,
     .constants = {4, 5, 0xFF},
@@ -224,7 +224,7 @@ inline constexpr ShaderDispatchRow kShaderOp128 = {
     .groups = GroupRule::Column};
 
 // sums, result
-inline constexpr ShaderDispatchRow kShaderOp129 = {
+inline constexpr ShaderDispatchRow kSumDifferences = {
     .operation = 129,
     .usageBit = 36,
     .constants = {2, 3, 0xFF},
@@ -233,7 +233,7 @@ inline constexpr ShaderDispatchRow kShaderOp129 = {
     .groups = GroupRule::One};
 
 // picture, sums of its columns
-inline constexpr ShaderDispatchRow kShaderOp130 = {
+inline constexpr ShaderDispatchRow kMeasureBlockiness = {
     .operation = 130,
     .usageBit = 36,
     .constants = {2, 3, 0xFF},
@@ -244,13 +244,13 @@ inline constexpr ShaderDispatchRow kShaderOp130 = {
 // --- Others
 
 // output, input; the two passes of one filter
-inline constexpr ShaderDispatchRow kShaderOp135 = {
+inline constexpr ShaderDispatchRow kSmoothSurfaceFirst = {
     .operation = 135,
     .usageBit = 43,
     .constants = {2, 3, 0xFF},
     .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4, CountRule::WidthHeight)},
     .threads = {16, 4}};
-inline constexpr ShaderDispatchRow kShaderOp151 = {
+inline constexpr ShaderDispatchRow kSmoothSurfaceSecond = {
     .operation = 151,
     .usageBit = 43,
     .constants = {2, 3, 0xFF},
@@ -258,24 +258,25 @@ inline constexpr ShaderDispatchRow kShaderOp151 = {
     .threads = {16, 4}};
 
 // picture, histograms of nine parts; the second row for samples of two bytes
-inline constexpr ShaderDispatchRow kShaderOp158 = {.operation = 158,
-                                                   .usageBit = 44,
-                                                   .constants = {2, 3, 0xFF},
-                                                   .textures = {{0, SurfaceFormat::RGBA8, 6}},
-                                                   .buffers = {WrittenBuffer(1, 0, 4)},
-                                                   .threads = {32, 8},
-                                                   .fixedGroups = {1, 1, 9}};
-inline constexpr ShaderDispatchRow kShaderOp199 = {.operation = 199,
-                                                   .usageBit = 44,
-                                                   .constants = {2, 3, 0xFF},
-                                                   .textures = {{0, SurfaceFormat::RGBA16, 6}},
-                                                   .buffers = {WrittenBuffer(1, 0, 4)},
-                                                   .threads = {32, 8},
-                                                   .fixedGroups = {1, 1, 9}};
+inline constexpr ShaderDispatchRow kCountRegionLevels = {.operation = 158,
+                                                         .usageBit = 44,
+                                                         .constants = {2, 3, 0xFF},
+                                                         .textures = {{0, SurfaceFormat::RGBA8, 6}},
+                                                         .buffers = {WrittenBuffer(1, 0, 4)},
+                                                         .threads = {32, 8},
+                                                         .fixedGroups = {1, 1, 9}};
+inline constexpr ShaderDispatchRow kCountWideRegionLevels = {
+    .operation = 199,
+    .usageBit = 44,
+    .constants = {2, 3, 0xFF},
+    .textures = {{0, SurfaceFormat::RGBA16, 6}},
+    .buffers = {WrittenBuffer(1, 0, 4)},
+    .threads = {32, 8},
+    .fixedGroups = {1, 1, 9}};
 
 // current histograms, previous ones, values, previous values, history; alternatively by another
 // comparison
-inline constexpr ShaderDispatchRow kShaderOp159 = {
+inline constexpr ShaderDispatchRow kCompareRegions = {
     .operation = 159,
     .alternative = 200,
     .usageBit = 44,
@@ -287,9 +288,9 @@ inline constexpr ShaderDispatchRow kShaderOp159 = {
     .fixedGroups = {9, 3, 1}};
 
 // Mixes two pictures by a weight: whole, or a part at a point of the output.
-Result RunShaderOp110(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                      f32 weight);
-Result RunShaderOp111(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+Result MixPictures(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight);
+Result MixPicturePart(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
                       const FloatRect&, FloatPoint, f32 weight);
 
 }  // namespace roz

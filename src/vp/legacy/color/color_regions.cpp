@@ -64,7 +64,7 @@ constinit const ColorRegionRecord kWhiteRegion = {
     .whiteSlope = 10,
     .whiteStart = -5};
 
-ColorRegionLut::ColorRegionLut() : pass_(kShaderOp60, true) {}
+ColorRegionLut::ColorRegionLut() : pass_(kMakeRegionTables, true) {}
 
 Result ColorRegionLut::Prepare(VideoDevice* device) {
   if (records_.Get() != nullptr) return kResultOk;

@@ -37,10 +37,10 @@ u32 GetScale(const ColorArea& area) {
 }  // namespace
 
 FleshtoneEnhancer::FleshtoneEnhancer()
-    : measurePass_(kShaderOp55, true),
-      histogramPass_(kShaderOp56, true),
-      modelPass_(kShaderOp57, true),
-      tablePass_(kShaderOp58, true) {}
+    : measurePass_(kGatherColors, true),
+      histogramPass_(kCountColors, true),
+      modelPass_(kModelColors, true),
+      tablePass_(kMakeColorTable, true) {}
 
 void FleshtoneEnhancer::Release() {
   for (ShaderPass* const pass : {&measurePass_, &histogramPass_, &modelPass_, &tablePass_}) {

@@ -20,7 +20,7 @@ constexpr u32 kFilter = 44;  // for traces
 
 }  // namespace
 
-LegacyColorEnhance::LegacyColorEnhance() : pass_(kShaderOp59, true) {}
+LegacyColorEnhance::LegacyColorEnhance() : pass_(kEnhanceColors, true) {}
 
 void LegacyColorEnhance::ReleaseResources(VideoDevice*) {
   regions_.Release();

@@ -38,11 +38,11 @@ bool HasChroma(VideoResource* picture) { return KnvFindSurfacePlane(picture, 1) 
 
 DynamicContrastFilter::DynamicContrastFilter()
     : DynamicContrastBase(kBins),
-      histogramPass_(kShaderOp106, true),
-      lumaPass_(kShaderOp107, true),
-      chromaPass_(kShaderOp108, true),
-      tunedChromaPass_(kShaderOp342, true),
-      curvePass_(kShaderOp109, true) {}
+      histogramPass_(kCountPictureLuma, true),
+      lumaPass_(kMapAndCountLuma, true),
+      chromaPass_(kScaleChroma, true),
+      tunedChromaPass_(kScaleChromaByLuma, true),
+      curvePass_(kMakeContrastCurve, true) {}
 
 void DynamicContrastFilter::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass :
@@ -79,7 +79,7 @@ Result DynamicContrastFilter::Run(VideoDevice* device, VideoResource* to, VideoR
   if (scale != strengthScale_) tracker_.Reset();
   strengthScale_ = scale;
   const bool tunesChroma = Tune(*device, ROZ_TWEAK("ContrastTunesChroma"), false) &&
-                           HasShaderOperation(*device->shell->gpu, kShaderOp342.operation);
+                           HasShaderOperation(*device->shell->gpu, kScaleChromaByLuma.operation);
   const bool isMoved = FloatPoint{fromRect.left, fromRect.top} != origin_;
   if (!isSetUp_ || isMoved || tunesChroma != tunesChroma_) {
     origin_ = {fromRect.left, fromRect.top};

@@ -27,7 +27,7 @@ u32 GetStrength(const VideoDevice& device) {
 
 }  // namespace
 
-ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kShaderOp141) {}
+ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kCorrectChroma) {}
 
 Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* luma,
                                       VideoResource* chroma, const FloatRect& rect) {

@@ -22,10 +22,10 @@ constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; 
 }  // namespace
 
 FieldWindowFilter::Passes::Passes()
-    : gradients(kShaderOp98Or99, true),
-      vectors(kShaderOp100Or101, true),
-      chroma(kShaderOp102, true),
-      statistics(kShaderOp103, true) {}
+    : gradients(kFindFieldGradients, true),
+      vectors(kInterpolateFieldLuma, true),
+      chroma(kInterpolateFieldChroma, true),
+      statistics(kCompareFields, true) {}
 
 FieldWindowFilter::FieldWindowFilter() = default;
 

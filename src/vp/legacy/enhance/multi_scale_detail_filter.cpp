@@ -116,8 +116,9 @@ constexpr std::span<const ComparisonStep> kComparisons[] = {kHalves, kLeftTwice,
 }  // namespace
 
 MultiScaleDetailFilter::MultiScaleDetailFilter()
-    : levelPasses_{ShaderPass(kShaderOp124), ShaderPass(kShaderOp125), ShaderPass(kShaderOp126)},
-      lastPass_(kShaderOp123) {}
+    : levelPasses_{ShaderPass(kFindFirstDetailLevel), ShaderPass(kFindNextDetailLevel),
+                   ShaderPass(kFindLastDetailLevel)},
+      lastPass_(kApplyDetailLevels) {}
 
 void MultiScaleDetailFilter::ReleaseResources(VideoDevice*) {
   for (ShaderPass& pass : levelPasses_) pass.Release();

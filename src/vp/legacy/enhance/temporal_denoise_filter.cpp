@@ -38,7 +38,7 @@ SurfaceBase* GetLuma(VideoResource* picture) {
 }  // namespace
 
 TemporalDenoiseFilter::TemporalDenoiseFilter()
-    : denoisePass_(kShaderOp131), reducePass_(kShaderOp132) {}
+    : denoisePass_(kDenoiseAlongMotion), reducePass_(kReduceNoiseGroups) {}
 
 void TemporalDenoiseFilter::ReleaseResources(VideoDevice*) {
   for (WorkSurface* const surface : {&lastOutput_, &lastInput_, &groups_, &result_, &auxiliary_}) {

@@ -9,15 +9,15 @@ namespace roz {
 // --- Contrast
 
 // picture, histogram
-inline constexpr ShaderDispatchRow kShaderOp106 = {.operation = 106,
-                                                   .usageBit = 40,
-                                                   .constants = {2, 3, 0xFF},
-                                                   .textures = {{0, SurfaceFormat::RGBA8}},
-                                                   .buffers = {WrittenBuffer(1, 0, 4)},
-                                                   .threads = {32, 8}};
+inline constexpr ShaderDispatchRow kCountPictureLuma = {.operation = 106,
+                                                        .usageBit = 40,
+                                                        .constants = {2, 3, 0xFF},
+                                                        .textures = {{0, SurfaceFormat::RGBA8}},
+                                                        .buffers = {WrittenBuffer(1, 0, 4)},
+                                                        .threads = {32, 8}};
 
 // source luma, lookup, target luma, histogram; one column of groups for 32 elements
-inline constexpr ShaderDispatchRow kShaderOp107 = {
+inline constexpr ShaderDispatchRow kMapAndCountLuma = {
     .operation = 107,
     .usageBit = 40,
     .constants = {4, 5, 0xFF},
@@ -28,7 +28,7 @@ inline constexpr ShaderDispatchRow kShaderOp107 = {
 // --- Colours
 
 // luma, chroma, statistics
-inline constexpr ShaderDispatchRow kShaderOp55 = {
+inline constexpr ShaderDispatchRow kGatherColors = {
     .operation = 55,
     .usageBit = 42,
     .constants = {3, 4, 0xFF},
@@ -37,7 +37,7 @@ inline constexpr ShaderDispatchRow kShaderOp55 = {
     .threads = {32, 8}};
 
 // statistics, histogram
-inline constexpr ShaderDispatchRow kShaderOp56 = {
+inline constexpr ShaderDispatchRow kCountColors = {
     .operation = 56,
     .usageBit = 42,
     .constants = {2, 3, 0xFF},
@@ -46,7 +46,7 @@ inline constexpr ShaderDispatchRow kShaderOp56 = {
     .groups = GroupRule::Row};
 
 // histogram, curves A to C, first and second peak, luma factor
-inline constexpr ShaderDispatchRow kShaderOp57 = {
+inline constexpr ShaderDispatchRow kModelColors = {
     .operation = 57,
     .usageBit = 42,
     .constants = {7, 8, 0xFF},
@@ -60,7 +60,7 @@ inline constexpr ShaderDispatchRow kShaderOp57 = {
     .threads = {8, 32}};
 
 // table, histogram, first and second peak, luma factor
-inline constexpr ShaderDispatchRow kShaderOp58 = {
+inline constexpr ShaderDispatchRow kMakeColorTable = {
     .operation = 58,
     .usageBit = 42,
     .constants = {5, 6, 0xFF},
@@ -70,7 +70,7 @@ inline constexpr ShaderDispatchRow kShaderOp58 = {
 
 // target chroma and luma, source chroma and luma, flesh-tone table, region tables 16 and 32,
 // region records, white record
-inline constexpr ShaderDispatchRow kShaderOp59 = {
+inline constexpr ShaderDispatchRow kEnhanceColors = {
     .operation = 59,
     .usageBit = 42,
     .constants = {9, 10, 8},
@@ -80,7 +80,7 @@ inline constexpr ShaderDispatchRow kShaderOp59 = {
     .threads = {8, 8}};
 
 // region tables 16 and 32, region records
-inline constexpr ShaderDispatchRow kShaderOp60 = {
+inline constexpr ShaderDispatchRow kMakeRegionTables = {
     .operation = 60,
     .usageBit = 42,
     .constants = {3, 4, 0xFF},
@@ -88,7 +88,7 @@ inline constexpr ShaderDispatchRow kShaderOp60 = {
     .threads = {8, 8}};
 
 // luma, chroma, target chroma
-inline constexpr ShaderDispatchRow kShaderOp141 = {
+inline constexpr ShaderDispatchRow kCorrectChroma = {
     .operation = 141,
     .constants = {3, 4, 0xFF},
     .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::RGBA8}},
@@ -98,7 +98,7 @@ inline constexpr ShaderDispatchRow kShaderOp141 = {
 // --- Detail at several scales: words, and bytes in two buffers, from level to level
 
 // luma, output
-inline constexpr ShaderDispatchRow kShaderOp123 = {
+inline constexpr ShaderDispatchRow kApplyDetailLevels = {
     .operation = 123,
     .usageBit = 35,
     .constants = {2, 3, 0xFF},
@@ -106,7 +106,7 @@ inline constexpr ShaderDispatchRow kShaderOp123 = {
     .threads = {256, 1}};
 
 // output, words, bytes A and B, luma
-inline constexpr ShaderDispatchRow kShaderOp124 = {
+inline constexpr ShaderDispatchRow kFindFirstDetailLevel = {
     .operation = 124,
     .usageBit = 35,
     .constants = {5, 6, 0xFF},
@@ -115,7 +115,7 @@ inline constexpr ShaderDispatchRow kShaderOp124 = {
     .threads = {256, 1}};
 
 // output, words, bytes A and B, luma, words and bytes A and B of the level before
-inline constexpr ShaderDispatchRow kShaderOp125 = {
+inline constexpr ShaderDispatchRow kFindNextDetailLevel = {
     .operation = 125,
     .usageBit = 35,
     .constants = {8, 9, 0xFF},
@@ -125,7 +125,7 @@ inline constexpr ShaderDispatchRow kShaderOp125 = {
     .threads = {256, 1}};
 
 // output, luma, words and bytes A and B of the level before
-inline constexpr ShaderDispatchRow kShaderOp126 = {
+inline constexpr ShaderDispatchRow kFindLastDetailLevel = {
     .operation = 126,
     .usageBit = 35,
     .constants = {5, 6, 0xFF},
@@ -136,7 +136,7 @@ inline constexpr ShaderDispatchRow kShaderOp126 = {
 // --- Others
 
 // target, source; a group for each element of 16 bytes
-inline constexpr ShaderDispatchRow kShaderOp72 = {
+inline constexpr ShaderDispatchRow kCopyPlane = {
     .operation = 72,
     .constants = {2, 3, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}},

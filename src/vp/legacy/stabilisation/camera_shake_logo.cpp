@@ -149,9 +149,9 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
   const LogoPlace place = {.corner = get(kSetting_CameraShakeDispCorner),
                            .leastDistance = get(kSetting_CameraShakeDispEdgeSizeMin),
                            .fullDistance = get(kSetting_CameraShakeDispEdgeSizeMax)};
-  RunShaderOp86(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
-                opacity, toRgb, toYuv,
-                PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
+  DrawLogo(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
+           opacity, toRgb, toYuv,
+           PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
 }
 
 }  // namespace roz

@@ -37,10 +37,10 @@ i32 GetDistance(u8 flags, bool isOuter) {
 // --- One picture
 
 FrameAnalyzerBase::FrameAnalyzerBase()
-    : rowSums_(kShaderOp82, true),
-      columnSums_(kShaderOp83, true),
-      rowEdges_(kShaderOp84, true),
-      columnEdges_(kShaderOp84, true) {}
+    : rowSums_(kSumRows, true),
+      columnSums_(kSumColumns, true),
+      rowEdges_(kFindFrameEdges, true),
+      columnEdges_(kFindFrameEdges, true) {}
 
 void FrameAnalyzerBase::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass : {&rowSums_, &columnSums_, &rowEdges_, &columnEdges_}) {

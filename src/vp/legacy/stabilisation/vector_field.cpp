@@ -21,9 +21,9 @@ u32 GetPitch(const SurfaceBase& plane) { return plane.GetPitchInFormat(SurfaceFo
 // --- Vectors of the full picture
 
 BlockVectorField::BlockVectorField()
-    : firstPass_(kShaderOp120, true),
-      secondPass_(kShaderOp121, true),
-      vectorPass_(kShaderOp122, true) {}
+    : firstPass_(kFindDetails, true),
+      secondPass_(kSmoothDetails, true),
+      vectorPass_(kRefineVectors, true) {}
 
 void BlockVectorField::Release() {
   for (ShaderPass* const pass : {&firstPass_, &secondPass_, &vectorPass_}) pass->Release();
@@ -138,13 +138,13 @@ Result VectorPredictor::Start(VideoDevice* device, VideoResource* places, const 
                                 {92, 2.0f}};
   Result result = threads_.Write(device, words);
   if (result == kResultOk) result = sums_.Write(device, {});
-  return result == kResultOk ? Run(device, kShaderOp133, level.level, {places, level.record})
+  return result == kResultOk ? Run(device, kStartPrediction, level.level, {places, level.record})
                              : result;
 }
 
 Result VectorPredictor::Predict(VideoDevice* device, VideoResource* places, const Level& level,
                                 VideoResource* coarseResults, VideoResource* coarseRecord) {
-  return Run(device, kShaderOp134, level.level,
+  return Run(device, kPredictVectors, level.level,
              {places, coarseResults, level.record, coarseRecord});
 }
 

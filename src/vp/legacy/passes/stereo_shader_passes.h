@@ -4,14 +4,14 @@
 
 namespace roz {
 
-class ShaderFilterSlot50 : public ComposeViewsPass {
+class ComposeViewsShaderPass : public ComposeViewsPass {
  public:
   Result Compose(VideoDevice*, VideoResource* to, VideoResource* first, VideoResource* second,
                  const FloatRect& toRect, FloatPoint firstFrom, FloatPoint secondFrom,
                  u32 layout) override;
 };
 
-class ShaderFilterSlot51 : public AnaglyphPass {
+class AnaglyphShaderPass : public AnaglyphPass {
  public:
   Result Render(VideoDevice*, VideoResource* to, VideoResource* left, VideoResource* right,
                 const FloatRect& toRect, const FloatRect& leftRect,

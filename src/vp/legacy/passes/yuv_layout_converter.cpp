@@ -1,4 +1,4 @@
-#include "vp/legacy/passes/render_helper_filter.h"
+#include "vp/legacy/passes/yuv_layout_converter.h"
 
 #include "core/device/video_device.h"
 #include "core/video/surface_blitter.h"
@@ -9,7 +9,7 @@
 
 namespace roz {
 
-Result RenderHelperFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
+Result YuvLayoutConverter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                    const FloatRect& toRect, const FloatRect& fromRect) {
   SurfacePlanes* const target = to->GetPlaneSet(kFrame);
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
@@ -27,26 +27,27 @@ Result RenderHelperFilter::Execute(VideoDevice* device, VideoResource* to, Video
         const Result result =
             device->surfaceBlitter->ConvertSurfaceRect(device, output, input, &toRect, &fromRect);
         return result == kResultOk
-                   ? RunShaderOp50(device, first, second, chroma, first->ScaleRectToSurface(toRect),
-                                   chroma->ScaleRectToSurface(fromRect), 0)
+                   ? SplitChroma(device, first, second, chroma, first->ScaleRectToSurface(toRect),
+                                 chroma->ScaleRectToSurface(fromRect), 0)
                    : result;
       }
       if (to->format == ResourceFormat::YUY2) {
-        return RunShaderOp51(device, output, input, chroma, toRect, fromRect, 0);
+        return ConvertNv12ToYuy2(device, output, input, chroma, toRect, fromRect, 0);
       }
-      return isMidSized
-                 ? RunShaderOp42B(device, output, input, chroma, toRect, fromRect, 0)
-                 : RunShaderOp42(device, filter_, output, input, chroma, toRect, fromRect, 0);
+      return isMidSized ? ConvertNv12ToRgb(device, output, input, chroma, toRect, fromRect, 0)
+                        : ConvertNv12ToRgbFourTaps(device, filter_, output, input, chroma, toRect,
+                                                   fromRect, 0);
     }
     case ResourceFormat::YUY2:
-      return RunShaderOp42C(device, output, input, toRect, fromRect, 0);
+      return ConvertYuy2ToRgb(device, output, input, toRect, fromRect, 0);
     case ResourceFormat::UYVY:
-      return RunShaderOp42D(device, output, input, toRect, fromRect, 0);
+      return ConvertUyvyToRgb(device, output, input, toRect, fromRect, 0);
     case ResourceFormat::YV12: {
       SurfaceBase *const first = source->GetPlane(1), *const second = source->GetPlane(2);
-      return isMidSized ? RunShaderOp43B(device, output, input, first, second, toRect, fromRect, 0)
-                        : RunShaderOp43(device, filter_, output, input, first, second, toRect,
-                                        fromRect, 0);
+      return isMidSized
+                 ? ConvertYv12ToRgb(device, output, input, first, second, toRect, fromRect, 0)
+                 : ConvertYv12ToRgbFourTaps(device, filter_, output, input, first, second, toRect,
+                                            fromRect, 0);
     }
     default:
       return kResultFailed;

@@ -6,7 +6,7 @@
 namespace roz {
 
 // From one layout of YUV to another, or to RGB, and scales on the way.
-class RenderHelperFilter : public YuvConverter {
+class YuvLayoutConverter : public YuvConverter {
  public:
   void ReleaseResources(VideoDevice*) override {}
   Result Execute(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect& toRect,

@@ -1,4 +1,4 @@
-#include "vp/legacy/passes/two_source_shader_filters.h"
+#include "vp/legacy/passes/stereo_shader_passes.h"
 
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
@@ -20,9 +20,9 @@ SurfaceBase* GetPlane(VideoResource* resource) {
 
 }  // namespace
 
-Result ShaderFilterSlot50::Compose(VideoDevice* device, VideoResource* to, VideoResource* first,
-                                   VideoResource* second, const FloatRect& toRect,
-                                   FloatPoint firstFrom, FloatPoint secondFrom, u32 layout) {
+Result ComposeViewsShaderPass::Compose(VideoDevice* device, VideoResource* to, VideoResource* first,
+                                       VideoResource* second, const FloatRect& toRect,
+                                       FloatPoint firstFrom, FloatPoint secondFrom, u32 layout) {
   constexpr f32 kWeights[][4] = {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}};
   SurfaceBase *const target = GetPlane(to), *const a = GetPlane(second), *const b = GetPlane(first);
   if (!HasEqualSizes(first, second) || target == nullptr || a == nullptr || b == nullptr) {
@@ -31,13 +31,13 @@ Result ShaderFilterSlot50::Compose(VideoDevice* device, VideoResource* to, Video
   const FilterProfileScope scope(device, 7);
   for (u32 bit = 0; bit < std::size(kWeights); ++bit) {
     if ((layout >> bit & 1) != 0) {
-      return ShaderOpLaunchC(device, target, a, b, toRect, secondFrom, firstFrom, kWeights[bit]);
+      return BlendByWeights(device, target, a, b, toRect, secondFrom, firstFrom, kWeights[bit]);
     }
   }
   return kResultFailed;
 }
 
-Result ShaderFilterSlot51::Render(VideoDevice* device, VideoResource* to, VideoResource* left,
+Result AnaglyphShaderPass::Render(VideoDevice* device, VideoResource* to, VideoResource* left,
                                   VideoResource* right, const FloatRect& toRect,
                                   const FloatRect& leftRect, const FloatRect& rightRect) {
   SurfaceBase *const target = GetPlane(to), *const a = GetPlane(left), *const b = GetPlane(right);
@@ -45,8 +45,8 @@ Result ShaderFilterSlot51::Render(VideoDevice* device, VideoResource* to, VideoR
     return kResultFailed;
   }
   const FilterProfileScope scope(device, 4);
-  return RunShaderOp69(device, target, a, b, toRect, {leftRect.left, leftRect.top},
-                       {rightRect.left, rightRect.top});
+  return MakeAnaglyph(device, target, a, b, toRect, {leftRect.left, leftRect.top},
+                      {rightRect.left, rightRect.top});
 }
 
 }  // namespace roz
