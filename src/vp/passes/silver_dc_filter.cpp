@@ -121,11 +121,11 @@ void SilverDcFilter::ChooseParameters(const VideoDevice& device, const FloatRect
 
   p.detailThreshold =
       Tune(device, ROZ_TWEAK("SilverDetailThreshold"), (1 - p.detail) * 50.0f + 5.0f);
-  p.valueA = Tune(device, ROZ_TWEAK("SilverA"), p.valueA);
-  p.valueB = Tune(device, ROZ_TWEAK("SilverB"), p.valueB);
-  p.valueC = Tune(device, ROZ_TWEAK("SilverC"), p.valueC);
-  p.valueD = Tune(device, ROZ_TWEAK("SilverD"), p.valueD);
-  p.valueE = Tune(device, ROZ_TWEAK("SilverE"), 0);
+  p.tuningA = Tune(device, ROZ_TWEAK("SilverA"), p.tuningA);
+  p.tuningB = Tune(device, ROZ_TWEAK("SilverB"), p.tuningB);
+  p.tuningC = Tune(device, ROZ_TWEAK("SilverC"), p.tuningC);
+  p.tuningD = Tune(device, ROZ_TWEAK("SilverD"), p.tuningD);
+  p.tuningE = Tune(device, ROZ_TWEAK("SilverE"), 0);
   p.detailLimit = Tune(device, ROZ_TWEAK("SilverDetailLimit"), p.detail * 0.12f);
   p.chromaA = Tune(device, ROZ_TWEAK("SilverChromaA"), 0.15f);
   p.chromaB = Tune(device, ROZ_TWEAK("SilverChromaB"), 0.15f);
@@ -165,15 +165,15 @@ Result SilverDcFilter::WriteConstants(VideoDevice* device) {
                                 {200, 0.1f},
                                 {208, p.detail * 5 * 0.25f},
                                 {212, p.detailThreshold / 255},
-                                {216, p.valueA / 255},
-                                {220, p.valueB},
+                                {216, p.tuningA / 255},
+                                {220, p.tuningB},
                                 {224, p.detailLimit},
                                 {228, p.chromaA},
                                 {232, p.chromaB},
                                 {240, p.modes},
-                                {244, p.valueC},
-                                {248, p.valueD},
-                                {252, p.valueE}};
+                                {244, p.tuningC},
+                                {248, p.tuningD},
+                                {252, p.tuningE}};
   return constants_.Write(device, words);
 }
 

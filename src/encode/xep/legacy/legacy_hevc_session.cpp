@@ -48,9 +48,7 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .minQpInter = read(LayerMinQp2),
           .maxQpInter = read(LayerMaxQp2),
           .limitValue = read(LayerLimitValue),
-          .optionA = read(LayerOptionA),
-          .flagB = read(LayerFlagB),
-          .flagC = read(LayerFlagC)};
+          .options = {read(LayerOptionA), read(LayerFlagB), read(LayerFlagC)}};
 }
 
 u32 ReadLayersInUse(XepSession& session) {

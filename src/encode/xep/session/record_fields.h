@@ -96,9 +96,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .minQpInter = read(Property::LayerMinQpInter),
           .maxQpInter = read(Property::LayerMaxQpInter),
           .limitValue = read(Property::LayerLimitValue),
-          .optionA = read(Property::LayerOptionA),
-          .flagB = read(Property::LayerFlagB),
-          .flagC = read(Property::LayerFlagC)};
+          .options = {read(Property::LayerOptionA), read(Property::LayerFlagB),
+                      read(Property::LayerFlagC)}};
 }
 
 // Fills the wanted blocks that both codecs have. Requests and header parameters name them alike.

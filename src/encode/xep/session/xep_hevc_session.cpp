@@ -157,10 +157,8 @@ Result XepHevcSession::WriteTopic(Topic topic, XepFirmwareInterface& packages) {
 HevcRateControlConfig XepHevcSession::ReadEncodeConfig() {
   const PropertyReader read{*this, {.packages = kEncodeConfig}};
   HevcRateControlConfig config = {.method = read(EncodeConfigMode),
-                                  .flag = read(EncodeConfigFlag),
-                                  .flagE = read(EncodeConfigFlagE),
-                                  .flagF = read(EncodeConfigFlagF),
-                                  .flagG = read(EncodeConfigFlagG),
+                                  .switches = {read(EncodeConfigFlag), read(EncodeConfigFlagE),
+                                               read(EncodeConfigFlagF), read(EncodeConfigFlagG)},
                                   .select = read(EncodeConfigSelect),
                                   .flagH = read(EncodeConfigFlagH),
                                   .flagI = read(EncodeConfigFlagI),

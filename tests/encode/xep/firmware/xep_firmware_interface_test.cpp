@@ -134,8 +134,7 @@ Result WriteInput(XepFirmwareInterface& packages, Pictures& pictures) {
 
 Result WriteHevcConfiguration(XepFirmwareInterface& packages, Pictures&) {
   return packages.WritePictureControl({.method = 3,
-                                       .flag = true,
-                                       .flagF = true,
+                                       .switches = {true, false, true},
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .select = 9,
                                        .rangeValues = {10, 11, 12, 13},
@@ -150,12 +149,10 @@ Result WriteH264Configuration(XepFirmwareInterface& packages, Pictures&) {
                                        .flag = true,
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .mask = 9,
-                                       .flagA = true,
                                        .level = 3,
-                                       .flagC = true,
                                        .offsetA = -1,
                                        .offsetB = 5,
-                                       .flagD = true});
+                                       .switches = {true, false, true, true}});
 }
 
 template <u32 kKind>
