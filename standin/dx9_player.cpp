@@ -1,5 +1,5 @@
-#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx9_player.h"
+#include "gpu/family/gpu_family_caps.h"
 
 #include <algorithm>
 

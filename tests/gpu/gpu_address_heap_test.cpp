@@ -1,5 +1,5 @@
-#include "gpu/family/gpu.h"
 #include "gpu/gpu_address_heap.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 

@@ -57,8 +57,8 @@ Result KexFamilyLimits::Initialize(VideoDevice* device) {
   constexpr u16 kWithIntraSecondField = 0x686C;
   const DeviceShell* const shell = device->shell;
   if (shell == nullptr || shell->platform == nullptr) return kResultInvalid;
-  hasIntraSecondField = encoder_.generation == 4 &&
-                        shell->platform->adapter.deviceId == kWithIntraSecondField;
+  hasIntraSecondField =
+      encoder_.generation == 4 && shell->platform->adapter.deviceId == kWithIntraSecondField;
 
   const bool isLarge = encoder_.generation >= 3;
   FillFullBlock(isLarge ? 4096 : 1920, encoder_.isExtended ? 4096 : isLarge ? 2160 : 1920);
@@ -91,7 +91,9 @@ void KexFamilyLimits::FillFullBlock(u32 maxWidth, u32 maxHeight) {
   PutRateControlMethods(block, 43);
   PutThroughput(block, 62);
   const bool hasDualPipe = encoder_.generation >= 2;
-  Put(block, 68, {Bytes(false, hasDualPipe, encoder_.isExtended, encoder_.isExtended), Bytes(encoder_.hasStreamFeature, encoder_.copiesInput)});
+  Put(block, 68,
+      {Bytes(false, hasDualPipe, encoder_.isExtended, encoder_.isExtended),
+       Bytes(encoder_.hasStreamFeature, encoder_.copiesInput)});
 }
 
 void KexFamilyLimits::FillSvcBlock(u32 maxWidth, u32 maxHeight) {

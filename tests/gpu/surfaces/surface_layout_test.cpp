@@ -1,5 +1,5 @@
-#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_layout.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 
@@ -64,9 +64,9 @@ TEST(SurfaceLayout, AddressingLibraryTilesPictures) {
 
 TEST(SurfaceLayout, OnlyLaterFamiliesHaveASecondTileMode) {
   const SurfaceLayout older(GetGpu(GpuVariant::k130c)), later(GetGpu(GpuVariant::k143b));
-  EXPECT_EQ(older.GetDefaultTileModeB(ResourceFormat::NV12Tiled), 0u);
-  EXPECT_EQ(later.GetDefaultTileModeB(ResourceFormat::NV12Tiled), 10u);
-  EXPECT_EQ(later.GetDefaultTileModeB(ResourceFormat::NV12), 0u);
+  EXPECT_EQ(older.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 0u);
+  EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 10u);
+  EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12), 0u);
 }
 
 }  // namespace

@@ -82,11 +82,11 @@ KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
 std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
     const VideoDevice& device, const KexReferenceListParams& params) const {
   return Make<KexFrameReferenceList>(
-      params, KexFrameReferenceList::Options{
-                  .fieldMode = stream_.fieldMode,
-                  .intraSecondField = device.kexLimits->hasIntraSecondField,
-                  .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
-                  .maxQueued = GetMostQueued(device)});
+      params,
+      KexFrameReferenceList::Options{.fieldMode = stream_.fieldMode,
+                                     .intraSecondField = device.kexLimits->hasIntraSecondField,
+                                     .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
+                                     .maxQueued = GetMostQueued(device)});
 }
 
 bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {

@@ -188,7 +188,7 @@ void KexH264SessionRoot::AdoptStream(const KexReInitParams& params) {
 EngineKind KexH264SessionRoot::GetEngine(const VideoDevice& device) const {
   if (IsDualPipe()) return kEngineKexDual;
   return usesSecondEngine_ && !device.shell->gpu->kex.usesFirstEngineOnly ? kEngineKexSecond
-                                                                              : kEngineKex;
+                                                                          : kEngineKex;
 }
 
 u32 KexH264SessionRoot::GetLoadClass() const {
