@@ -25,7 +25,7 @@
 #include "gpu/family/gpu.h"
 #include "platform/host/hresults.h"
 #include "vp/compose/surface_use.h"
-#include "vp/legacy/k100_video_process.h"
+#include "vp/processor/video_processor.h"
 #include "vp/video_processor_caps.h"
 
 namespace roz {
@@ -160,8 +160,8 @@ HResult Dx9VideoProcessor::Query(ServiceQuery query, void* out, DeviceShell* she
 
 // --- Frames
 
-std::unique_ptr<K100VideoProcess> Dx9VideoProcessor::CreateProcessor(VideoDevice* device) const {
-  std::unique_ptr<K100VideoProcess> processor = Make<K100VideoProcess>();
+std::unique_ptr<VideoProcessor> Dx9VideoProcessor::CreateProcessor(VideoDevice* device) const {
+  std::unique_ptr<VideoProcessor> processor = Make<VideoProcessor>();
   if (processor != nullptr && processor->Create(device, description_) != kResultOk) {
     processor->Release(device);
     processor.reset();
@@ -235,7 +235,7 @@ Result Dx9VideoProcessor::Draw(VideoDevice* device, const D3DDDIARG_VIDEOPROCESS
                            : processor_->Blt(device, request);
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   device->gpuProfiler->EndFrame(device);
-  if (result == kResultOk) device->GetAuxObject(kEngineMain)->FinishFrame(device);
+  if (result == kResultOk) device->GetWriter(kEngineMain)->FinishFrame(device);
   return result;
 }
 

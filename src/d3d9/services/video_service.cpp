@@ -18,7 +18,7 @@
 #include "d3d9/resource/dx9_resource.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
-#include "vp/legacy/extension_operation_handler.h"
+#include "vp/processor/extension_operation_handler.h"
 
 namespace roz {
 namespace {

@@ -6,8 +6,8 @@
 #include "core/log/trace_logger.h"
 #include "core/make.h"
 #include "shader/passes/shader_denoise_filter.h"
-#include "vp/convert/bicubic_scaler.h"
-#include "vp/legacy/enhance/legacy_detail_enhance.h"
+#include "vp/convert/picture_converter.h"
+#include "vp/processor/enhance/legacy_detail_enhance.h"
 
 namespace roz {
 namespace {
@@ -52,8 +52,8 @@ ShaderDenoiseFilter* ProcessingObjectCache::GetDenoiseFilter(VideoDevice* device
   return GetOrCreate(device, denoiseFilter_, [&] { return CreateShaderDenoiseFilter(*device); });
 }
 
-BicubicScaler* ProcessingObjectCache::GetScaler(VideoDevice* device) {
-  return GetOrCreate(device, scaler_, [&] { return CreateBicubicScaler(*device); });
+PictureConverter* ProcessingObjectCache::GetScaler(VideoDevice* device) {
+  return GetOrCreate(device, scaler_, [&] { return CreatePictureConverter(*device); });
 }
 
 void ProcessingObjectCache::ReleaseAll(VideoDevice* device) {

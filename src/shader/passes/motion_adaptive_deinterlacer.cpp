@@ -9,7 +9,7 @@
 #include "core/make.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_variant.h"
-#include "vp/passes/compute_video_pass.h"
+#include "vp/passes/kernel_deinterlacer.h"
 
 namespace roz {
 namespace {
@@ -39,12 +39,12 @@ bool MotionAdaptiveDeinterlacer::TakesPicture(const PassFieldTable& fields) {
 
 void MotionAdaptiveDeinterlacer::ReleaseResources(VideoDevice* device) {
   passes_ = {};
-  ShaderPassBase::ReleaseResources(device);
+  MotionMapDeinterlacer::ReleaseResources(device);
   isReady_ = false;
 }
 
 bool MotionAdaptiveDeinterlacer::CheckLayoutFlags(VideoDevice* device) {
-  return ShaderPassBase::CheckLayoutFlags(device) &&
+  return MotionMapDeinterlacer::CheckLayoutFlags(device) &&
          ShaderDeinterlacePass::IsAvailable(*device, DeinterlaceShader::Ma2ChromaFrame);
 }
 
@@ -149,7 +149,7 @@ DeinterlacePass* MotionAdaptiveDeinterlacer::GetPass(u32 plane) {
 std::unique_ptr<Deinterlacer> CreateMotionAdaptiveDeinterlacer(const VideoDevice& device,
                                                                MotionMethod method) {
   if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) {
-    return Make<ComputeVideoPass>(method);
+    return Make<KernelDeinterlacer>(method);
   }
   return Make<MotionAdaptiveDeinterlacer>(method);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/legacy/passes/yuv_layout_converter.h"
+#include "vp/processor/passes/yuv_layout_converter.h"
 
 namespace roz {
 

@@ -9,9 +9,9 @@
 #include "vp/kernels/procamp_kernels.h"
 #include "vp/kernels/stereo_kernels.h"
 #include "vp/kernels/substream_kernels.h"
-#include "vp/legacy/passes/procamp_shader_pass.h"
-#include "vp/legacy/passes/stereo_shader_passes.h"
-#include "vp/legacy/passes/substream_blend_shaders.h"
+#include "vp/processor/passes/procamp_shader_pass.h"
+#include "vp/processor/passes/stereo_shader_passes.h"
+#include "vp/processor/passes/substream_blend_shaders.h"
 
 namespace roz {
 namespace {
