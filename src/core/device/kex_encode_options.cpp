@@ -31,8 +31,8 @@ Result KexEncodeOptions::Initialize(VideoDevice* device) {
   numInstances = caps->capsWords[1];
   enableYuvCopy = caps->available;
   capsFlag = caps->capsFlag;
-  contextBasedPowerManagement = caps->managesPowerByContext;
-  firmwareStatsDump = caps->dumpsFirmwareStats;
+  contextBasedPowerManagement = caps->flagB;
+  firmwareStatsDump = caps->flagC;
   ReadEncoder(device->shell->gpu->kex);
 
   const AdapterDescription& adapter = device->shell->platform->adapter;

@@ -300,9 +300,8 @@ Result XepFirmwareInterface::WritePictureControl(const H264EncodeConfigRecord& r
   u32* next = std::ranges::copy(record.pairs, words).out;
   *next++ = record.mask;
   if (version_.interface == FirmwareInterface::V13) ++next;
-  const bool* const switches = record.switches;
-  for (const u32 word : {u32(switches[0]), record.level, u32(switches[1]), u32(switches[2]),
-                         u32(record.offsetA), u32(record.offsetB), u32(switches[3])}) {
+  for (const u32 word : {u32(record.flagA), record.level, u32(record.flagB), u32(record.flagC),
+                         u32(record.offsetA), u32(record.offsetB), u32(record.flagD)}) {
     *next++ = word;
   }
   return WriteTogether(
@@ -336,8 +335,8 @@ Result XepFirmwareInterface::WritePictureControl(const HevcRateControlConfig& re
   if (record.method >= std::size(kV3Methods)) return kResultFailed;
 
   if (version_.interface == FirmwareInterface::V3) {
-    u32 words[27] = {kV3Methods[record.method]};
-    std::ranges::copy(record.switches, words + 1);
+    u32 words[27] = {kV3Methods[record.method], record.flag, record.flagE, record.flagF,
+                     record.flagG};
     std::ranges::copy(record.pairs, words + 5);
     words[14] = record.select;
     std::ranges::copy(record.rangeValues, words + 15);
@@ -395,8 +394,8 @@ Result XepFirmwareInterface::WriteLayerPictureParams(const LayerQpBlock& block, 
   return Write(
       GetFormat(kPackageLayerPictureParams),
       {isIntra ? block.qpIntra : block.qpInter, isIntra ? block.minQpIntra : block.minQpInter,
-       isIntra ? block.maxQpIntra : block.maxQpInter, block.limitValue, block.options[0],
-       block.options[1], block.options[2]});
+       isIntra ? block.maxQpIntra : block.maxQpInter, block.limitValue, block.optionA, block.flagB,
+       block.flagC});
 }
 
 Result XepFirmwareInterface::WritePictureFlag(u32 flag) {

@@ -48,7 +48,9 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .minQpInter = read(LayerMinQp2),
           .maxQpInter = read(LayerMaxQp2),
           .limitValue = read(LayerLimitValue),
-          .options = {read(LayerOptionA), read(LayerFlagB), read(LayerFlagC)}};
+          .optionA = read(LayerOptionA),
+          .flagB = read(LayerFlagB),
+          .flagC = read(LayerFlagC)};
 }
 
 u32 ReadLayersInUse(XepSession& session) {

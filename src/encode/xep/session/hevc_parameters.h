@@ -129,9 +129,9 @@ struct HevcLoopFilterRecord {
 };
 
 struct HevcRateControlConfig {
-  u32 method = 0;         // 0 to 3
-  bool switches[4] = {};  // the application's
-  u32 pairs[8] = {};      // 1A, 1B, 2A ... 4B
+  u32 method = 0;  // 0 to 3
+  bool flag = false, flagE = false, flagF = false, flagG = false;
+  u32 pairs[8] = {};  // 1A, 1B, 2A ... 4B
   u32 select = 0;
   u32 rangeValues[4] = {};  // B to E
   bool flagH = false, flagI = false, flagJ = false, flagK = false, flagL = false, flagM = false,

@@ -96,8 +96,9 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .minQpInter = read(Property::LayerMinQpInter),
           .maxQpInter = read(Property::LayerMaxQpInter),
           .limitValue = read(Property::LayerLimitValue),
-          .options = {read(Property::LayerOptionA), read(Property::LayerFlagB),
-                      read(Property::LayerFlagC)}};
+          .optionA = read(Property::LayerOptionA),
+          .flagB = read(Property::LayerFlagB),
+          .flagC = read(Property::LayerFlagC)};
 }
 
 // Fills the wanted blocks that both codecs have. Requests and header parameters name them alike.

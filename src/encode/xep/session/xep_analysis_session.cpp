@@ -95,23 +95,26 @@ XepAnalysisSessionInitRecord XepAnalysisSession::ReadSessionInit() {
 
 XepAnalysisConfigRecord XepAnalysisSession::ReadEncodeConfig() {
   const PropertyReader read{*this, {.packages = kEncodeConfig}};
-  XepAnalysisConfigRecord record = {
-      .mode = read(EncodeConfigMode),
-      .flagM = read(EncodeConfigFlagM),
-      .h264 = {.mask = read(EncodeConfigMask),
-               .level = read(EncodeConfigLevel),
-               .offsetA = read(EncodeConfigOffsetA),
-               .offsetB = read(EncodeConfigOffsetB),
-               .switches = {read(EncodeConfigFlagA), read(EncodeConfigFlagB),
-                            read(EncodeConfigFlagC), read(EncodeConfigFlagD)}},
-      .hevc = {.switches = {read(EncodeConfigFlag), read(EncodeConfigFlagE),
-                            read(EncodeConfigFlagF), read(EncodeConfigFlagG)},
-               .select = read(EncodeConfigSelect),
-               .flagH = read(EncodeConfigFlagH),
-               .flagI = read(EncodeConfigFlagI),
-               .flagJ = read(EncodeConfigFlagJ),
-               .flagN = read(EncodeConfigFlagN),
-               .flagO = read(EncodeConfigFlagO)}};
+  XepAnalysisConfigRecord record = {.mode = read(EncodeConfigMode),
+                                    .flagM = read(EncodeConfigFlagM),
+                                    .h264 = {.mask = read(EncodeConfigMask),
+                                             .flagA = read(EncodeConfigFlagA),
+                                             .level = read(EncodeConfigLevel),
+                                             .flagB = read(EncodeConfigFlagB),
+                                             .flagC = read(EncodeConfigFlagC),
+                                             .offsetA = read(EncodeConfigOffsetA),
+                                             .offsetB = read(EncodeConfigOffsetB),
+                                             .flagD = read(EncodeConfigFlagD)},
+                                    .hevc = {.flag = read(EncodeConfigFlag),
+                                             .flagE = read(EncodeConfigFlagE),
+                                             .flagF = read(EncodeConfigFlagF),
+                                             .flagG = read(EncodeConfigFlagG),
+                                             .select = read(EncodeConfigSelect),
+                                             .flagH = read(EncodeConfigFlagH),
+                                             .flagI = read(EncodeConfigFlagI),
+                                             .flagJ = read(EncodeConfigFlagJ),
+                                             .flagN = read(EncodeConfigFlagN),
+                                             .flagO = read(EncodeConfigFlagO)}};
   for (u32 i = 0; i < 8; ++i) {
     record.h264.pairs[i] = read(H264ConfigPair1A + i);
     record.hevc.pairs[i] = read(HevcConfigPair1A + i);

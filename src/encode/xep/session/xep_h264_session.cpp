@@ -162,11 +162,13 @@ H264EncodeConfigRecord XepH264Session::ReadEncodeConfig() {
   H264EncodeConfigRecord record = {.mode = read(EncodeConfigMode),
                                    .flag = read(EncodeConfigFlag),
                                    .mask = read(EncodeConfigMask),
+                                   .flagA = read(EncodeConfigFlagA),
                                    .level = read(EncodeConfigLevel),
+                                   .flagB = read(EncodeConfigFlagB),
+                                   .flagC = read(EncodeConfigFlagC),
                                    .offsetA = read(EncodeConfigOffsetA),
                                    .offsetB = read(EncodeConfigOffsetB),
-                                   .switches = {read(EncodeConfigFlagA), read(EncodeConfigFlagB),
-                                                read(EncodeConfigFlagC), read(EncodeConfigFlagD)}};
+                                   .flagD = read(EncodeConfigFlagD)};
   for (u32 i = 0; i < 8; ++i) record.pairs[i] = read(ConfigPair1A + i);
   if (read(Level).word >= kLevelOfMask) record.mask |= kMaskOfLevel;
   return record;

@@ -157,8 +157,10 @@ Result XepHevcSession::WriteTopic(Topic topic, XepFirmwareInterface& packages) {
 HevcRateControlConfig XepHevcSession::ReadEncodeConfig() {
   const PropertyReader read{*this, {.packages = kEncodeConfig}};
   HevcRateControlConfig config = {.method = read(EncodeConfigMode),
-                                  .switches = {read(EncodeConfigFlag), read(EncodeConfigFlagE),
-                                               read(EncodeConfigFlagF), read(EncodeConfigFlagG)},
+                                  .flag = read(EncodeConfigFlag),
+                                  .flagE = read(EncodeConfigFlagE),
+                                  .flagF = read(EncodeConfigFlagF),
+                                  .flagG = read(EncodeConfigFlagG),
                                   .select = read(EncodeConfigSelect),
                                   .flagH = read(EncodeConfigFlagH),
                                   .flagI = read(EncodeConfigFlagI),

@@ -134,7 +134,8 @@ Result WriteInput(XepFirmwareInterface& packages, Pictures& pictures) {
 
 Result WriteHevcConfiguration(XepFirmwareInterface& packages, Pictures&) {
   return packages.WritePictureControl({.method = 3,
-                                       .switches = {true, false, true},
+                                       .flag = true,
+                                       .flagF = true,
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .select = 9,
                                        .rangeValues = {10, 11, 12, 13},
@@ -149,10 +150,12 @@ Result WriteH264Configuration(XepFirmwareInterface& packages, Pictures&) {
                                        .flag = true,
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .mask = 9,
+                                       .flagA = true,
                                        .level = 3,
+                                       .flagC = true,
                                        .offsetA = -1,
                                        .offsetB = 5,
-                                       .switches = {true, false, true, true}});
+                                       .flagD = true});
 }
 
 template <u32 kKind>
