@@ -53,11 +53,8 @@ void ChooseDumpFolder(const DriverSettings& settings) {
 const char* GetDumpFolder() { return dumpFolder; }
 
 bool SelectCapabilityCore(const DeviceShell& shell) {
-  if (shell.settings->GetValue(kSetting_AFS_ForAllASICs) != 0) return true;
-  const u32 family = shell.platform->adapter.familyId;
-  const u32 revision = shell.platform->adapter.revisionId;
-  return family >= 136 || (family == 135 && revision >= 97 && revision <= 254) ||
-         (family == 130 && revision >= 80);
+  return shell.gpu->usesSimpleCapabilities ||
+         shell.settings->GetValue(kSetting_AFS_ForAllASICs) != 0;
 }
 
 DeviceShell::DeviceShell() = default;

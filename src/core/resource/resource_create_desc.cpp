@@ -6,12 +6,12 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kAgpHeap = 4, kLocalHeap = 5;
-constexpr u32 kFamilyWithoutLocalMemory = 135;
 
 constexpr MemoryCategory kHeapClasses[] = {
     MemoryCategory::Other,          MemoryCategory::Agp, MemoryCategory::Local,
@@ -21,10 +21,7 @@ constexpr MemoryCategory kHeapClasses[] = {
 u32 GetDefaultHeapType(const VideoDevice& device) {
   const u32 setting = device.GetSettingValue(kSetting_DefaultMemoryHeapType);
   if (setting != kSettingUnset) return setting;
-  const PlatformInfo* platform = device.shell != nullptr ? device.shell->platform.get() : nullptr;
-  const bool isShared =
-      platform != nullptr && platform->adapter.familyId == kFamilyWithoutLocalMemory;
-  return isShared ? kAgpHeap : kLocalHeap;
+  return device.shell->gpu->hasLocalMemory ? kLocalHeap : kAgpHeap;
 }
 
 }  // namespace

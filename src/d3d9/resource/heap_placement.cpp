@@ -5,6 +5,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -18,9 +19,8 @@ constexpr HeapChoices kChoices[] = {
 constexpr u32 kOtherTypes = 5;
 
 u32 MapHeapType(VideoDevice* device, u32 heapType) {
-  constexpr u32 kFamily135 = 135;
   const bool isMapped = device->GetSettingValue(kSetting_OverrideMemoryHeapType) != 0 &&
-                        device->shell->platform->adapter.familyId == kFamily135;
+                        !device->shell->gpu->hasLocalMemory;
   return isMapped && heapType >= 1 && heapType <= 8 ? 4 : heapType;
 }
 

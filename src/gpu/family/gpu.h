@@ -40,7 +40,13 @@ struct Gpu {
   GpuKexEncoder kex;
   GpuXepEncoder xep;
 
-  bool hasUnderlays = false;  // surfaces that the display shows below the desktop
+  // Memory, displays and power.
+  bool hasLocalMemory = true;
+  bool hasUnderlays = false;            // surfaces that the display shows below the desktop
+  bool hasPowerContexts = false;        // each engine may ask for clocks
+  bool hasFourthClock = false;          // which video engines ask for in place of the third
+  bool choosesOwnClocks = false;        // nobody asks
+  bool usesSimpleCapabilities = false;  // the simpler of the two capability cores
 };
 
 const Gpu& GetGpu(GpuVariant);

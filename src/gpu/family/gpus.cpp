@@ -100,6 +100,7 @@ constexpr Gpu kGpu110c = From(kGpu110b, k110c, {60, 69}, [](Gpu& gpu) { gpu.kex 
 
 constexpr Gpu kGpu120a = From(kGpu110b, k120a, {20, 39}, [](Gpu& gpu) {
   gpu.family = 120;
+  gpu.hasPowerContexts = true;
   gpu.packets.generation = PacketGeneration::k120;
   gpu.packets.allCaches = 0x3EEDFFC3;
   gpu.shaders = &kShaders120;
@@ -167,6 +168,7 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
   gpu.shaders = &kShaders130c;
   gpu.programHeap = 7;
   gpu.hasHdrKernels = true;
+  gpu.usesSimpleCapabilities = true;
 
   GpuDecoder& decoder = gpu.decoder;
   decoder.codecs |= kCodecHevcMain10;
@@ -184,6 +186,7 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
 
 constexpr Gpu kGpu135a = From(kGpu130b, k135a, {1, 32}, [](Gpu& gpu) {
   gpu.family = 135;
+  gpu.hasLocalMemory = false;
   gpu.hasUnderlays = true;
   gpu.decoder.sizes.mjpeg = {8096, 8096};
   gpu.decoder.tiling = TilingRule::ByAdapter;
@@ -198,6 +201,7 @@ constexpr Gpu kGpu135c = From(kGpu135a, k135c, {97, 254}, [](Gpu& gpu) {
   gpu.packets.decoder = {.nop = 0x3BFF};
   gpu.shaders = &kShaders135c;
   gpu.programHeap = 8;
+  gpu.usesSimpleCapabilities = true;
   gpu.decoder.codecs |= kCodecHevcMain10;
   gpu.decoder.tenBitCodecs = kCodecHevcMain10;
   gpu.decoder.traits.tenBitPitchAlignment = 16;
@@ -239,6 +243,7 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
   gpu.family = 142;
   gpu.surfaces.decodeWindow = DecodeWindow::k142a;
   gpu.hasUnderlays = true;
+  gpu.hasFourthClock = true;
 
   GpuDecoder& decoder = gpu.decoder;
   decoder.codecs |= kCodecVp9 | kCodecVp9TenBit;
@@ -267,6 +272,7 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
 constexpr Gpu kGpu142b = From(kGpu142a, k142b, {145, 254}, [](Gpu& gpu) {
   gpu.packets.decoder = {0x504, 0x505, 0x503, 0x506, 1, 0x53F};
   gpu.surfaces.decodeWindow = DecodeWindow::k142b;
+  gpu.choosesOwnClocks = true;
   gpu.decoder.codecs &= ~kOldCodecs;
   gpu.decoder.sizes.hevc = gpu.decoder.sizes.vp9 = k8K;
   gpu.decoder.traits.commandAlignment = 64;
