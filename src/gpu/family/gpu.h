@@ -39,6 +39,7 @@ struct Gpu {
   GpuDecoder decoder;
   GpuKexEncoder kex;
   GpuXepEncoder xep;
+  bool takesExternalEncoders = false;  // libraries that write the encoder's commands themselves
 
   // Memory, displays and power.
   bool hasLocalMemory = true;

@@ -244,6 +244,7 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
   gpu.surfaces.decodeWindow = DecodeWindow::k142a;
   gpu.hasUnderlays = true;
   gpu.hasFourthClock = true;
+  gpu.takesExternalEncoders = true;
 
   GpuDecoder& decoder = gpu.decoder;
   decoder.codecs |= kCodecVp9 | kCodecVp9TenBit;
