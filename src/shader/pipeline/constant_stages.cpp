@@ -2,6 +2,7 @@
 
 #include "core/resource/write_buffer.h"
 #include "gpu/commands/recycled_buffer_list.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/pipeline/pass_constants.h"
 #include "shader/pipeline/pipeline_rows.h"
@@ -15,9 +16,6 @@ namespace {
 
 using enum SurfaceFormat;
 using Planes = std::initializer_list<SurfaceBase*>;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
 // The second block: registers of four words.
 class StageRegisters {

@@ -5,6 +5,7 @@
 
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/enhance/adaptivity/mnr_parameters.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/passes/picture_shaders.h"
@@ -18,9 +19,6 @@ namespace {
 using enum SurfaceFormat;
 using Words = std::initializer_list<ConstantWord>;
 using Planes = std::initializer_list<SurfaceBase*>;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
 struct Groups {
   u32 across, down = 1, dimensions = 2;

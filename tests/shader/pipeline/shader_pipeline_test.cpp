@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/video/color_conversion.h"
+#include "platform/rounding.h"
 #include "shader/engine/shader_records.h"
 #include "shader/pipeline/pipeline_rows.h"
 #include "standin/draw_scene.h"
@@ -55,7 +56,7 @@ TEST(ShaderPipelines, RunWhatTheirRowsAskFor) {
       }
       const auto given = parameters.find(row.id);
       Words words =
-          given != parameters.end() ? given->second : Words((row.parameterBytes + 3) / 4, 0u);
+          given != parameters.end() ? given->second : Words(DivideUp(row.parameterBytes, 4), 0u);
       scene.device.submissions.clear();
       EXPECT_EQ(scene.Run(row.id, surfaces, words), kResultOk);
       const u32 live = scene.device.liveResources;

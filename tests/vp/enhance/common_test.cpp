@@ -4,6 +4,7 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/draw_scene.h"
@@ -165,7 +166,7 @@ TEST(NoiseTable, IsEvenlySpread) {
 TEST(ShaderPasses, WriteConstantsOnlyWhenTheyChange) {
   Pictures pictures;
   VideoDevice* const device = &pictures.device;
-  SurfaceBase* const plane = pictures.Make()->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const plane = GetFramePlane(pictures.Make(), 0);
   ShaderPass pass(kShaderOp135);
   const auto run = [&](f32 strength) {
     const Result result = pass.SetThreads(device, 64, 64);
