@@ -81,8 +81,8 @@ Result PlaneLayoutConverter::ConvertPlane(VideoDevice* device, SurfaceBase* to, 
 
 Result PlaneLayoutConverter::EnsureThreads(VideoDevice* device, u32 width, u32 height) {
   if (threads_.Get() != nullptr) return kResultOk;
-  Result result =
-      threads_.Ensure(device, kConstantBlockWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = threads_.Ensure(device, kConstantBlockWords, 1, ResourceFormat::XRGB8888,
+                                  {.heapType = kHeapPreferLocal});
   if (result == kResultOk) result = WriteDispatchHeader(device, threads_.Get(), width, height);
   if (result != kResultOk) threads_.Release();
   return result;

@@ -46,7 +46,7 @@ void CadenceShaderFilter::ReleaseResources(VideoDevice*) {
 
 Result CadenceShaderFilter::CreateResources(VideoDevice* device) {
   constexpr ResourceCreateDesc kTarget = {.flags = 21},
-                               kReadBack = {.heapType = 4, .accessKind = 3};
+                               kReadBack = {.heapType = kHeapPreferAgp, .accessKind = 3};
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, ResourceFormat format,
                         const ResourceCreateDesc& desc) {

@@ -100,7 +100,7 @@ Result ScalingOperation::UpdateFilterTable(VideoDevice* device, const FloatRect&
     next.sharpness = tweaks->GetFloat(ROZ_TWEAK("ScalerSharpness"), next.sharpness);
   }
   const Result created = filterTable_.Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
-                                             {.heapType = 5, .accessKind = 2});
+                                             {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (created != kResultOk) return created;
   const FilterInputs& last = tableInputs_;
   const bool isSame = isTableFilled_ && next.isSinc == last.isSinc &&

@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "core/log/trace_logger.h"
+#include "encode/xep/header/vui_description.h"
 #include "platform/rounding.h"
-#include "encode/h264/vui_description.h"
 
 namespace roz {
 namespace {

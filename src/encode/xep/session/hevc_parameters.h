@@ -134,8 +134,8 @@ struct HevcRateControlConfig {
   u32 pairs[8] = {};  // 1A, 1B, 2A ... 4B
   u32 select = 0;
   u32 rangeValues[4] = {};  // B to E
-  bool configFlagH = false, configFlagI = false, configFlagJ = false, configFlagK = false, configFlagL = false, configFlagM = false,
-       configFlagN = false, configFlagO = false;
+  bool configFlagH = false, configFlagI = false, configFlagJ = false, configFlagK = false,
+       configFlagL = false, configFlagM = false, configFlagN = false, configFlagO = false;
 };
 
 }  // namespace roz

@@ -1,5 +1,5 @@
-#include "encode/h264/h264_syntax_writers.h"
-#include "encode/h264/vui_description.h"
+#include "encode/xep/header/h264_syntax_writers.h"
+#include "encode/xep/header/vui_description.h"
 
 #include <algorithm>
 #include <bit>

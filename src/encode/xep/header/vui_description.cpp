@@ -1,12 +1,13 @@
-#include "encode/h264/vui_description.h"
+#include "encode/xep/header/vui_description.h"
 
-#include "encode/h264/rbsp_bit_writer.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 #include "encode/xep/session/rate_parameters.h"
 
 namespace roz {
 
 void PutVuiDescription(RbspBitWriter& bits, const VuiAspectRatio& aspectRatio,
- const VuiOverscan& overscan, const VuiVideoSignal& signal, const VuiChromaLocation& chromaLocation) {
+                       const VuiOverscan& overscan, const VuiVideoSignal& signal,
+                       const VuiChromaLocation& chromaLocation) {
   bits.PutBits(aspectRatio.isPresent, 1);
   if (aspectRatio.isPresent) {
     constexpr u32 kExtended = 255;
