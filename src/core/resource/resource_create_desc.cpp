@@ -11,8 +11,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 kAgpHeap = 4, kLocalHeap = 5;
-
 constexpr MemoryCategory kHeapClasses[] = {
     MemoryCategory::Other,          MemoryCategory::Agp, MemoryCategory::Local,
     MemoryCategory::LocalInvisible, MemoryCategory::Agp, MemoryCategory::Local,
@@ -21,7 +19,7 @@ constexpr MemoryCategory kHeapClasses[] = {
 u32 GetDefaultHeapType(const VideoDevice& device) {
   const u32 setting = device.GetSettingValue(kSetting_DefaultMemoryHeapType);
   if (setting != kSettingUnset) return setting;
-  return device.shell->gpu->hasLocalMemory ? kLocalHeap : kAgpHeap;
+  return device.shell->gpu->hasLocalMemory ? kHeapPreferLocal : kHeapPreferAgp;
 }
 
 }  // namespace
@@ -30,7 +28,9 @@ void AllocationAttributes::Update(VideoDevice* device, const ResourceCreateDesc&
   heapFixed = (desc.flags & kCreateHeapFixed) != 0;
   const bool isGiven = heapFixed || (desc.flags & kCreateHeapGiven) != 0;
   heapType = isGiven ? desc.heapType : GetDefaultHeapType(*device);
-  if (heapFixed && heapType != 2 && heapType != 7 && heapType != 8) ROZ_LOG(kLogResource);
+  if (heapFixed && heapType != kHeapOnlyLocal && heapType != kHeapOnlySecondAgp &&
+      heapType != kHeapPreferSecondAgp)
+    ROZ_LOG(kLogResource);
   heapClass = heapType < std::size(kHeapClasses) ? kHeapClasses[heapType] : MemoryCategory::Other;
 
   cached = (desc.flags & kCreateCached) != 0;

@@ -28,7 +28,7 @@ struct Gpu {
   PacketForm packets;
   SurfaceForm surfaces;
   const ShaderEngineFamily* shaders;
-  u32 programHeap = 6;           // heap type of programs and their constants
+  HeapType programHeap = kHeapPreferInvisible;
   bool hasSwizzleModes = false;  // of surfaces, in place of tile modes
 
   // Which programs there are for pictures.

@@ -106,7 +106,7 @@ constexpr Gpu kGpu120a = From(kGpu110b, k120a, {20, 39}, [](Gpu& gpu) {
   gpu.shaders = &kShaders120;
   gpu.decoder.tiling = TilingRule::UnlessLinearAsked;
   gpu.decoder.traits.usesLargeFeedback = true;
-  gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated = 3;
+  gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated = kHeapInvisible;
   gpu.kex = {.generation = 2, .hasBPictures = true, .tilesReferences = true};
 });
 constexpr Gpu kGpu120b =
@@ -117,7 +117,8 @@ constexpr Gpu kGpu125a = From(kGpu120a, k125a, {1, 64}, [](Gpu& gpu) {
   gpu.moreRevisions = {161, 191};
   gpu.shaders = &kShaders125;
   gpu.decoder = kGpu110b.decoder;
-  gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated = 6;
+  gpu.decoder.traits.regions.references = gpu.decoder.traits.regions.colocated =
+      kHeapPreferInvisible;
   gpu.kex.asksForPower = true;
 });
 constexpr Gpu kGpu125b =
@@ -149,7 +150,8 @@ constexpr Gpu kGpu130a = From(kGpu125b, k130a, {0, 39}, [](Gpu& gpu) {
   decoder.tiling = TilingRule::UnlessLinearAsked;
   decoder.traits.usesLargeFeedback = true;
   decoder.traits.synchronousFrames = 600;
-  decoder.traits.regions = {.references = 3, .target = 3, .colocated = 3};
+  decoder.traits.regions = {
+      .references = kHeapInvisible, .target = kHeapInvisible, .colocated = kHeapInvisible};
 
   gpu.kex.generation = 3;
   gpu.kex.hasTwoPipes = gpu.kex.offloadsMacroblocks = true;
@@ -166,7 +168,7 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
   gpu.packets.decoder = {.startValue = 5, .nop = 0x3BFF};
   gpu.surfaces.decodeWindow = DecodeWindow::k130c;
   gpu.shaders = &kShaders130c;
-  gpu.programHeap = 7;
+  gpu.programHeap = kHeapOnlySecondAgp;
   gpu.hasHdrKernels = true;
   gpu.usesSimpleCapabilities = true;
 
@@ -174,9 +176,13 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
   decoder.codecs |= kCodecHevcMain10;
   decoder.tenBitCodecs = kCodecHevcMain10;
   decoder.traits.tenBitPitchAlignment = 16;
-  decoder.traits.regions = {
-      .bitstream = 5, .references = 3, .target = 3, .messages = 8, .feedback = 8, .colocated = 3};
-  decoder.adapter.bitstreamWithF = 2;
+  decoder.traits.regions = {.bitstream = kHeapPreferLocal,
+                            .references = kHeapInvisible,
+                            .target = kHeapInvisible,
+                            .messages = kHeapPreferSecondAgp,
+                            .feedback = kHeapPreferSecondAgp,
+                            .colocated = kHeapInvisible};
+  decoder.adapter.bitstreamWithF = kHeapOnlyLocal;
 
   gpu.kex.isExtended = true;
   gpu.kex.hasBPictures = gpu.kex.hasTwoPipes = false;
@@ -200,7 +206,7 @@ constexpr Gpu kGpu135b = From(kGpu135a, k135b, {33, 64});
 constexpr Gpu kGpu135c = From(kGpu135a, k135c, {97, 254}, [](Gpu& gpu) {
   gpu.packets.decoder = {.nop = 0x3BFF};
   gpu.shaders = &kShaders135c;
-  gpu.programHeap = 8;
+  gpu.programHeap = kHeapPreferSecondAgp;
   gpu.usesSimpleCapabilities = true;
   gpu.decoder.codecs |= kCodecHevcMain10;
   gpu.decoder.tenBitCodecs = kCodecHevcMain10;
@@ -257,9 +263,13 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
   decoder.traits.hasFeedbackSection[1] = true;
   decoder.traits.hasFilterTable = true;
   decoder.traits.usesReferenceLayout = true;
-  decoder.traits.regions = {
-      .bitstream = 8, .references = 6, .target = 6, .messages = 2, .feedback = 8, .colocated = 5};
-  decoder.adapter = {.messagesWithAOrB = 5, .mayOverrideTiling = true};
+  decoder.traits.regions = {.bitstream = kHeapPreferSecondAgp,
+                            .references = kHeapPreferInvisible,
+                            .target = kHeapPreferInvisible,
+                            .messages = kHeapOnlyLocal,
+                            .feedback = kHeapPreferSecondAgp,
+                            .colocated = kHeapPreferLocal};
+  decoder.adapter = {.messagesWithAOrB = kHeapPreferLocal, .mayOverrideTiling = true};
 
   gpu.xep.features = {.hevcAvailable = true,
                       .h264Available = true,

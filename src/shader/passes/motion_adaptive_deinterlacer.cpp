@@ -7,6 +7,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_variant.h"
 #include "vp/passes/kernel_deinterlacer.h"
@@ -17,7 +18,7 @@ namespace {
 constexpr u32 kFilter = 29, kCaf7yFilter = 34;  // for traces
 
 SurfaceBase* GetSurface(VideoResource* map) {
-  return map != nullptr ? map->GetPlaneSet(kFrame)->GetPlane(0) : nullptr;
+  return map != nullptr ? GetFramePlane(map, 0) : nullptr;
 }
 
 }  // namespace

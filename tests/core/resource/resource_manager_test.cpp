@@ -15,7 +15,9 @@ using Usage = std::vector<i64>;
 
 class MemoryUsage : public testing::Test {
  protected:
-  MemoryUsage() { device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = 5}); }
+  MemoryUsage() {
+    device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = kHeapPreferLocal});
+  }
   ~MemoryUsage() override { device.DestroyResource(resource); }
 
   Usage GetUsage() const {
@@ -64,22 +66,32 @@ struct HeapCase {
 TEST(AllocationAttributes, ChoosesHeap) {
   constexpr HeapCase kCases[] = {
       {"Given",
-       {.heapType = 6, .flags = 1},
+       {.heapType = kHeapPreferInvisible, .flags = 1},
        GpuVariant::k130a,
        2,
        6,
        MemoryCategory::LocalInvisible},
-      {"Fixed", {.heapType = 7, .flags = 0x1000}, GpuVariant::k130a, 2, 7, MemoryCategory::Agp},
+      {"Fixed",
+       {.heapType = kHeapOnlySecondAgp, .flags = 0x1000},
+       GpuVariant::k130a,
+       2,
+       7,
+       MemoryCategory::Agp},
       {"Unknown", {.heapType = 99, .flags = 1}, GpuVariant::k130a, 2, 99, MemoryCategory::Other},
-      {"BySetting", {.heapType = 6, .flags = 0}, GpuVariant::k130a, 2, 2, MemoryCategory::Local},
+      {"BySetting",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       GpuVariant::k130a,
+       2,
+       2,
+       MemoryCategory::Local},
       {"ByFamily",
-       {.heapType = 6, .flags = 0},
+       {.heapType = kHeapPreferInvisible, .flags = 0},
        GpuVariant::k130a,
        kSettingUnset,
        5,
        MemoryCategory::Local},
       {"OfShared",
-       {.heapType = 6, .flags = 0},
+       {.heapType = kHeapPreferInvisible, .flags = 0},
        GpuVariant::k135a,
        kSettingUnset,
        4,
