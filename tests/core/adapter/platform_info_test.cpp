@@ -325,9 +325,14 @@ TEST_F(ManyDisplays, HaveTheSizeThatTheSystemKnows) {
 
 TEST_F(PlatformInfoTest, TellsUnderlaySupport) {
   platform.adapter.hasUnderlay = 1;
-  EXPECT_FALSE(platform.GetUnderlaySupport(&device));
-  shell.gpu = &GetGpu(GpuVariant::k135c);
-  EXPECT_TRUE(platform.GetUnderlaySupport(&device));
+  constexpr std::pair<GpuVariant, bool> kGpus[] = {
+      {GpuVariant::k130c, false}, {GpuVariant::k135a, true}, {GpuVariant::k135c, true},
+      {GpuVariant::k141a, false}, {GpuVariant::k142b, true}, {GpuVariant::k143a, false}};
+  for (const auto& [variant, hasUnderlays] : kGpus) {
+    shell.gpu = &GetGpu(variant);
+    EXPECT_EQ(platform.GetUnderlaySupport(&device), hasUnderlays) << u32(variant);
+  }
+  shell.gpu = &GetGpu(GpuVariant::k142b);
   device.SetSetting(kSetting_UnderlayHWSupport, 0);
   EXPECT_FALSE(platform.GetUnderlaySupport(&device));
 }
