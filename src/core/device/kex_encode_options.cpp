@@ -31,8 +31,7 @@ Result KexEncodeOptions::Initialize(VideoDevice* device) {
   numInstances = caps->capsWords[1];
   enableYuvCopy = caps->available;
   capsFlag = caps->capsFlag;
-  contextBasedPowerManagement = caps->flagB;
-  firmwareStatsDump = caps->flagC;
+  contextBasedPowerManagement = true;
   ReadEncoder(device->shell->gpu->kex);
 
   const AdapterDescription& adapter = device->shell->platform->adapter;
