@@ -1,3 +1,4 @@
+#include "core/float_rect.h"
 #include "shader/passes/deinterlace_stage.h"
 #include "vp/processor/blt_frame.h"
 
