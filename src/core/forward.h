@@ -59,6 +59,7 @@ class DeinterlaceStage;
 class Deinterlacer;
 class DemoModeRenderer;
 class DenoiseStrengthEstimator;
+class DetailEnhancePass;
 class DetailEnhanceV2;
 class DeviceContext;
 class DeviceLock;

@@ -9,7 +9,7 @@
 #include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
-#include "vp/operations/operation_handler.h"
+#include "vp/test_channel/operation_handler.h"
 
 namespace roz {
 

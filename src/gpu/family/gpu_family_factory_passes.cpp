@@ -49,12 +49,12 @@
 #include "vp/legacy/stabilisation/camera_shake_filter.h"
 #include "vp/legacy/stabilisation/motion_statistics_filter.h"
 #include "vp/legacy/yuy2_input_converter.h"
-#include "vp/operations/operation_handler.h"
 #include "vp/passes/compute_pass_cache.h"
 #include "vp/passes/compute_video_pass.h"
 #include "vp/passes/silver_dc_filter.h"
 #include "vp/passes/warp_fuse_pass.h"
 #include "vp/scale/scaling_operation.h"
+#include "vp/test_channel/operation_handler.h"
 
 namespace roz {
 namespace {

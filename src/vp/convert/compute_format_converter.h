@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/resource/work_surface.h"
 #include "vp/convert/bicubic_scaler.h"
-#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
