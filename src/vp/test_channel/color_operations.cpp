@@ -4,7 +4,7 @@
 #include "shader/operations/picture_draws.h"
 #include "vp/kernels/gamma_pass.h"
 #include "vp/kernels/procamp_kernels.h"
-#include "vp/legacy/passes/procamp_shader_pass.h"
+#include "vp/processor/passes/procamp_shader_pass.h"
 #include "vp/test_channel/filter_pass.h"
 
 // Statistics and histograms, contrast and colours.

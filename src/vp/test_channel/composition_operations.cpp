@@ -9,8 +9,8 @@
 #include "vp/compose/composer.h"
 #include "vp/kernels/stereo_kernels.h"
 #include "vp/kernels/substream_kernels.h"
-#include "vp/legacy/passes/substream_blend_shaders.h"
-#include "vp/legacy/passes/surface_draws.h"
+#include "vp/processor/passes/substream_blend_shaders.h"
+#include "vp/processor/passes/surface_draws.h"
 #include "vp/test_channel/operation_row.h"
 
 // Several pictures in one. The first surface is the output.

@@ -1,7 +1,7 @@
 #include "core/device/video_device.h"
 #include "vp/kernels/deinterlace_kernels.h"
-#include "vp/legacy/passes/field_difference_draws.h"
-#include "vp/legacy/passes/surface_draws.h"
+#include "vp/processor/passes/field_difference_draws.h"
+#include "vp/processor/passes/surface_draws.h"
 #include "vp/test_channel/field_pass.h"
 #include "vp/test_channel/filter_pass.h"
 

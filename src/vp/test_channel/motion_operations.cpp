@@ -4,10 +4,10 @@
 #include "core/device/video_device.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/family/gpu_family_factory.h"
-#include "vp/legacy/stabilisation/histogram_pass.h"
-#include "vp/legacy/stabilisation/motion_statistics_filter.h"
-#include "vp/legacy/stabilisation/stabilization_params.h"
 #include "vp/passes/warp_fuse_pass.h"
+#include "vp/processor/stabilisation/histogram_pass.h"
+#include "vp/processor/stabilisation/motion_statistics_filter.h"
+#include "vp/processor/stabilisation/stabilization_params.h"
 #include "vp/test_channel/filter_pass.h"
 
 // What moves between pictures, pictures that are moved, and changes of the scene. The first surface

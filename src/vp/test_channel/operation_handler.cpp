@@ -119,7 +119,7 @@ Result VpOperationHandler::PerformOperation(VideoDevice* device, u32 operation, 
     ROZ_LOG(kLogVideoProcess);
     return result;
   }
-  device->GetAuxObject(kEngineMain)->FinishFrame(device);
+  device->GetWriter(kEngineMain)->FinishFrame(device);
   return kResultOk;
 }
 

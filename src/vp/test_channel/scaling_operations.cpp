@@ -6,7 +6,7 @@
 #include "vp/kernels/conversion_kernels.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/kernels/scaling_kernels.h"
-#include "vp/legacy/passes/color_conversion_draws.h"
+#include "vp/processor/passes/color_conversion_draws.h"
 #include "vp/scale/filter_table.h"
 #include "vp/scale/video_scaler.h"
 #include "vp/test_channel/operation_row.h"
