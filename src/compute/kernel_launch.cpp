@@ -181,7 +181,7 @@ Result CopyHostSide(KnvMemObject* object, bool toHost) {
   if (object->IsShared()) object->hostSide->BeginAccess(device);
   for (u32 i = 0; i < object->planeCount; ++i) {
     SurfaceBase* const own = object->planes[i].surface;
-    SurfaceBase* const host = KnvFindSurfacePlane(object->hostSide, object->planes[i].index);
+    SurfaceBase* const host = GetFramePlane(object->hostSide, object->planes[i].index);
     if (own == nullptr || host == nullptr) return kResultFailed;
     const Result result = device->surfaceBlitter->ConvertSurfaceRect(device, toHost ? host : own,
                                                                      toHost ? own : host);

@@ -38,15 +38,9 @@ KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32
 
 }  // namespace
 
-SurfaceBase* KnvFindSurfacePlane(VideoResource* resource, u32 plane) {
-  if (resource == nullptr) return nullptr;
-  const SurfacePlanes* const view = resource->GetPlaneSet(kFrame);
-  return view != nullptr && plane < view->Count() ? view->GetPlane(plane) : nullptr;
-}
-
 bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,
                              KnvPlaneDesc* view) {
-  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
+  SurfaceBase* const surface = GetFramePlane(resource, plane);
   SurfaceFormat surfaceFormat = SurfaceFormat::None;
   if (surface == nullptr || !KnvLookupImageFormat(format, &surfaceFormat, nullptr) ||
       surface->GetPitchInFormat(surfaceFormat) == 0) {
@@ -72,7 +66,7 @@ KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext* context, VideoResource*
 
 KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext* context, VideoResource* resource,
                                             u32 plane) {
-  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
+  SurfaceBase* const surface = GetFramePlane(resource, plane);
   if (context == nullptr || surface == nullptr) return nullptr;
 
   auto* const buffer = new (std::nothrow) KnvMemObject(context, resource, context);

@@ -36,7 +36,7 @@ Result GpuTimestampBuffer::Create(VideoDevice* device) {
     Release(device);
     return result;
   }
-  slots = reinterpret_cast<volatile Slot*>(resource_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+  slots = reinterpret_cast<volatile Slot*>(GetFramePlane(resource_, 0)->cpuAddress);
   return kResultOk;
 }
 

@@ -41,7 +41,7 @@ void ThreadTraceBufferRing::Release(VideoDevice* device) {
 }
 
 SurfaceBase* ThreadTraceBufferRing::GetSurface(VideoResource* buffer) {
-  return buffer->GetPlaneSet(kFrame)->GetPlane(0);
+  return GetFramePlane(buffer, 0);
 }
 
 SurfaceBase* ThreadTraceBufferRing::Take() {

@@ -113,7 +113,7 @@ Result DrawThroughPicture(VideoDevice* device, ResourceFormat format, u32 pixelB
   if (result != kResultOk) return result;
   result = picture->Lock(device, kLockWriteOnly);
   if (result == kResultOk) {
-    const SurfaceBase& surface = *picture->GetPlaneSet(kFrame)->GetPlane(0);
+    const SurfaceBase& surface = *GetFramePlane(picture, 0);
     Draw(surface, pixelBytes, text, write);
     result = picture->Unlock(device);
     const FloatRect from = FloatRect::FromSize(surface.width, surface.height);
@@ -164,7 +164,7 @@ Result DrawDebugTextYuv(VideoDevice* device, SurfaceBase* luma, const char* text
       device, ResourceFormat::NV12, 1, text, x, y,
       [=](u8* pixel, bool isInk) { *pixel = u8(isInk ? foreground : background); },
       [=](VideoResource* picture, const FloatRect& to, const FloatRect& from) {
-        SurfaceBase* const source = picture->GetPlaneSet(kFrame)->GetPlane(0);
+        SurfaceBase* const source = GetFramePlane(picture, 0);
         return device->surfaceBlitter->ConvertSurfaceRect(device, luma, source, &to, &from);
       });
 }

@@ -25,7 +25,7 @@ Result CreatePage(VideoDevice* device, VideoResource** out) {
     device->DestroyResource(page);
     return result;
   }
-  std::memset(page->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress, 0, kPageBytes);
+  std::memset(GetFramePlane(page, 0)->cpuAddress, 0, kPageBytes);
   page->Unlock(device);
   *out = page;
   return kResultOk;

@@ -100,7 +100,7 @@ Result EncodeCommandSession::Configure(VideoDevice* device, u32 width, u32 heigh
     ReleaseSurfaces(device, surfaces);
     return result;
   }
-  u8* const status = surfaces.status->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress;
+  u8* const status = GetFramePlane(surfaces.status, 0)->cpuAddress;
   std::fill_n(status, 32, 0);
 
   commands_.Reset();

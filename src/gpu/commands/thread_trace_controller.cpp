@@ -113,8 +113,8 @@ u32 ThreadTraceController::ReadWritePointer(VideoDevice* device, u32 engine) {
   constexpr u32 kUnit = 32;
   if (statusBuffer_ == nullptr || engine >= GetEngineCount(device)) return 0;
   if (statusBuffer_->Lock(device, kLockReadOnly) != kResultOk) return 0;
-  const u8* const record = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress +
-                           engine * sizeof(kStatusRegisters);
+  const u8* const record =
+      GetFramePlane(statusBuffer_, 0)->cpuAddress + engine * sizeof(kStatusRegisters);
   const u32 units = *reinterpret_cast<const volatile u32*>(record);
   statusBuffer_->Unlock(device);
   return units * kUnit;
@@ -291,7 +291,7 @@ void ThreadTraceController::StopRecording(VideoDevice* device) {
   Write(device, kTraceControl, controlWord_ & 0xFF9FFFFF);
   writer->WriteWaitMemory(device, nullptr, kStatusRegisters[1], kWhenEqual, 0, kBusy);
 
-  const SurfaceBase* const status = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* const status = GetFramePlane(statusBuffer_, 0);
   const u32 engines = GetEngineCount(device);
   u32 offset = 0;
   for (u32 i = 0; i < engines; ++i) {

@@ -5,6 +5,7 @@
 
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -51,8 +52,8 @@ void ConstantBlock::Release() {
 
 Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height, u32 dimensions) {
   const u32 groupWidth = row_.threads[0], groupHeight = row_.threads[1];
-  return SetGroups(device, (width + groupWidth - 1) / groupWidth,
-                   (height + groupHeight - 1) / groupHeight, groupWidth, groupHeight, dimensions);
+  return SetGroups(device, DivideUp(width, groupWidth), DivideUp(height, groupHeight), groupWidth,
+                   groupHeight, dimensions);
 }
 
 Result ShaderPass::SetGroups(VideoDevice* device, u32 across, u32 down, u32 groupWidth,

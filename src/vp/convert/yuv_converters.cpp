@@ -1,6 +1,7 @@
 #include "vp/convert/yuv_converters.h"
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
@@ -45,8 +46,8 @@ Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, Vide
     return YuvLayoutConverter().Execute(device, to, from, toRect, fromRect);
   }
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
-  return LaunchNv12ToYuy2Conversion(device, to->GetPlaneSet(kFrame)->GetPlane(0),
-                                    source->GetPlane(0), source->GetPlane(1), toRect, fromRect);
+  return LaunchNv12ToYuy2Conversion(device, GetFramePlane(to, 0), source->GetPlane(0),
+                                    source->GetPlane(1), toRect, fromRect);
 }
 
 }  // namespace roz

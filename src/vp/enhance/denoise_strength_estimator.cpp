@@ -13,6 +13,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -129,8 +130,8 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
 }
 
 Result DenoiseStrengthEstimator::SetConstants(VideoDevice* device) {
-  const u32 groupsAcross = (width_ + kColumns - 1) / kColumns;
-  const u32 groupsDown = (height_ + kRowsPerGroup - 1) / kRowsPerGroup;
+  const u32 groupsAcross = DivideUp(width_, kColumns);
+  const u32 groupsDown = DivideUp(height_, kRowsPerGroup);
   const ConstantWords sizes =
       ConstantWords().AddSize(0, width_, height_).AddSize(32, width_, height_);
   Result result = differencePass_.SetThreads(device, groupsAcross * kThreads, groupsDown);

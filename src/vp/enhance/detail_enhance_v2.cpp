@@ -25,11 +25,6 @@ namespace {
 constexpr u32 kSide = 11;
 constexpr u32 kSimpleMode = 2, kAdvancedMode = 4;  // bits of the feature
 
-u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
-  const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
-}
-
 }  // namespace
 
 void BuildLoGKernel11x11(std::span<f32, 121> out, f32 sigma) {

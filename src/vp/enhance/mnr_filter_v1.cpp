@@ -14,6 +14,7 @@
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "platform/rounding.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/passes/picture_kernels.h"
 
@@ -57,7 +58,7 @@ void MnrFilterV1::ReleaseResources(VideoDevice*) {
 }
 
 Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
-  const u32 across = (to.width + 3) / 4, down = (to.height + 3) / 4;
+  const u32 across = DivideUp(to.width, 4), down = DivideUp(to.height, 4);
   if (isReady_ && across == blocksAcross_ && down == blocksDown_ &&
       blocks_.Get()->protectedContent == to.protectedContent) {
     return kResultOk;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/operations/shader_pass.h"
 #include "vp/test_channel/operation_row.h"
@@ -16,8 +17,5 @@ struct PassGroups {
 Result RunFilterPass(const OperationCall&, const ShaderDispatchRow&, PassGroups,
                      const ConstantWords&, std::initializer_list<SurfaceBase*>,
                      const ThreadGrid* counted = nullptr);
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
 }  // namespace roz

@@ -3,7 +3,6 @@
 #include <bit>
 #include <span>
 
-#include "compute/surface_views.h"
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
@@ -21,7 +20,7 @@ struct OperationCall {
   const ColorConversionMatrix* matrix = nullptr;  // for rows that ask for one
 
   SurfaceBase* GetPlane(u32 surface, u32 plane = 0) const {
-    return KnvFindSurfacePlane(surfaces[surface], plane);
+    return GetFramePlane(surfaces[surface], plane);
   }
   FloatRect GetWhole(u32 surface, u32 plane = 0) const {
     const SurfaceBase& memory = *GetPlane(surface, plane);

@@ -1,5 +1,6 @@
 #include "decode/diagnostics/decode_dump_writer.h"
 
+#include "core/resource/video_resource.h"
 #include "d3d9/decode/decode_buffer_view.h"
 #include "decode/diagnostics/decode_frame_capture.h"
 #include "gpu/family/codec_bits.h"
@@ -162,7 +163,7 @@ TEST_F(DecodeDumpWriterTest, Pictures) {
   VideoResource* const picture = MakeResource(6, 4, ResourceFormat::NV12);
   std::vector<u8> expected;
   for (u32 plane = 0; plane < 2; ++plane) {
-    const SurfaceBase& rows = *picture->GetPlaneSet(kFrame)->GetPlane(plane);
+    const SurfaceBase& rows = *GetFramePlane(picture, plane);
     for (u32 row = 0; row < rows.height; ++row) {
       u8* const to = device_.GetPixels(picture, plane) + row * rows.pitch * rows.bytesPerElement;
       const std::vector<u8> content = MakeContent(u8(100 * plane + 10 * row), 6);

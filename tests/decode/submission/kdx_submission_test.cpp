@@ -10,6 +10,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_direct_submission.h"
 #include "gpu/commands/command_writer.h"
@@ -188,7 +189,7 @@ TEST_F(SubmissionTest, PacketsListTheBuffers) {
   EXPECT_TRUE(bindings.empty());
 
   const auto addressOf = [](VideoResource* resource) {
-    return resource->GetPlaneSet(kFrame)->GetPlane(0)->GetGpuAddress();
+    return GetFramePlane(resource, 0)->GetGpuAddress();
   };
   std::vector<u32> expected = {16, 0x30000001, 3, 156, 140, 1, 0x9};
   expected.resize(39);

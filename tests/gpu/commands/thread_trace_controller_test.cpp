@@ -26,7 +26,7 @@ class ThreadTrace : public testing::Test {
     for (SurfaceBase*& buffer : buffers) {
       VideoResource* resource;
       device.CreateResource(&resource, kBytes, 1, ResourceFormat::X8, {.heapType = 5});
-      buffer = resource->GetPlaneSet(kFrame)->GetPlane(0);
+      buffer = GetFramePlane(resource, 0);
     }
     EXPECT_EQ(trace.CreateStatusBuffer(&device), kResultOk);
   }

@@ -4,6 +4,7 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "core/resource/work_surface.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"

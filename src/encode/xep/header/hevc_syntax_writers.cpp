@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "core/log/trace_logger.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -38,8 +39,6 @@ u32 EndUnit(RbspBitWriter& bits) {
   bits.AlignToByte();
   return bits.Flush() / 8;
 }
-
-u32 Log2(u32 powerOfTwo) { return std::popcount(powerOfTwo - 1); }
 
 bool IsMain10(const HevcSequenceBlock& sequence) { return sequence.tableParams.highBitDepth == 1; }
 

@@ -6,6 +6,7 @@
 #include "encode/xep/property/hevc_properties.h"
 #include "encode/xep/session/record_fields.h"
 #include "encode/xep/session/xep_hevc_encode_task.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -13,8 +14,6 @@ namespace {
 using enum HevcProperty::Id;
 
 constexpr u32 kWidthUnit = 64, kHeightUnit = 16;  // pixels
-
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 HevcSequenceBlock ReadSequence(const PropertyReader& read, const HevcSequenceBlock& vui) {
   const SessionInitRecord init = ReadSessionInit<HevcProperty>(read, kWidthUnit, kHeightUnit);

@@ -9,6 +9,7 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/adaptivity/noise_constants.h"
@@ -19,8 +20,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kFilter = 38, kLumaStage = 46;  // for traces
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 i32 GetWantedStrength(const VideoDevice& device) {
   constexpr i32 kFixed = 50;
@@ -110,9 +109,8 @@ Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResou
 Result HaNoiseFilter::ProcessLuma(VideoDevice* device, VideoResource* to, VideoResource* from,
                                   const FloatRect& rect, const ContourNoise& noise) {
   const FilterProfileScope scope(device, kLumaStage);
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(0);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(0);
   Result result = strength_.Update(device, source, noise.strength);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);

@@ -9,6 +9,7 @@
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -49,9 +50,9 @@ Result HistogramStrength::Prepare(VideoDevice* device, const SurfaceBase& luma) 
   }
   // Elements are of four pixels.
   constexpr u32 kGroupsDown = 16;
-  const u32 words = (luma.width + 3) / 4;
+  const u32 words = DivideUp(luma.width, 4);
   if (result == kResultOk) {
-    result = histogramPass_.SetGroups(device, (words + 31) / 32, kGroupsDown, 32, 8);
+    result = histogramPass_.SetGroups(device, DivideUp(words, 32), kGroupsDown, 32, 8);
   }
   if (result == kResultOk) {
     result = histogramPass_.SetConstants(device, ConstantWords().AddSize(16, words, luma.height));
@@ -94,8 +95,8 @@ Result HistogramStrength::AnalyzeOnCpu(VideoDevice* device, i32 strength) {
   VideoResource* const histogram = histograms_[(pictureCount_ + 1) % 2].Get();
   Result result = histogram->Lock(device, kLockReadOnly);
   if (result != kResultOk) return result;
-  const f32 factor = MeasureHistogramGaps(
-      reinterpret_cast<const u32*>(histogram->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress));
+  const f32 factor =
+      MeasureHistogramGaps(reinterpret_cast<const u32*>(GetFramePlane(histogram, 0)->cpuAddress));
   histogram->Unlock(device);
 
   hadGaps_[nextAnalysis_] = factor <= 1;

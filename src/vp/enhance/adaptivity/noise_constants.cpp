@@ -1,9 +1,10 @@
 #include "vp/enhance/adaptivity/noise_constants.h"
 
+#include "platform/rounding.h"
+
 namespace roz {
 namespace {
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 constexpr u32 CountWords(u32 bytes) { return DivideUp(bytes, 4); }
 
 }  // namespace

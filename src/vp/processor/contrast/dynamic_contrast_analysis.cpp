@@ -37,7 +37,7 @@ class MappedBuffer {
   Result GetResult() const { return result_; }
   template <typename T>
   T* Get() const {
-    return reinterpret_cast<T*>(buffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+    return reinterpret_cast<T*>(GetFramePlane(buffer_, 0)->cpuAddress);
   }
 
  private:
@@ -101,8 +101,8 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
                                               {96, u32(curveSettings_.fadesHighlights)}});
   }
   if (result != kResultOk) return result;
-  return curvePass_.Run(device, {KnvFindSurfacePlane(histogram, 0), KnvFindSurfacePlane(lut, 0),
-                                 gainOut, curveState_.GetPlane()});
+  return curvePass_.Run(device, {GetFramePlane(histogram, 0), GetFramePlane(lut, 0), gainOut,
+                                 curveState_.GetPlane()});
 }
 
 Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* histogram,

@@ -5,6 +5,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/motion_map_deinterlacer.h"
 #include "vp/picture_size.h"
@@ -15,8 +16,6 @@ namespace {
 constexpr u32 kFilter = 9;       // for traces
 constexpr u32 kStartUpRuns = 5;  // until there is enough to compare with
 constexpr u32 kStartUpFlag = 8;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 }  // namespace
 

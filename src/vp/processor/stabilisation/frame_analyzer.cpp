@@ -11,6 +11,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -80,7 +81,7 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
   };
   for (Output& output : outputs_) {
     create(&output.rowStatistics, rows * 4);
-    create(&output.rowMap, (rows + 3) / 4);  // a byte for each row
+    create(&output.rowMap, DivideUp(rows, 4));  // a byte for each row
     create(&output.columnMap, columns / 4);
   }
   if (result != kResultOk) {
@@ -131,7 +132,7 @@ Result FrameAnalyzerBase::RunPasses(VideoDevice* device, SurfaceBase* luma) {
 }
 
 Result FrameAnalyzerBase::Analyze(VideoDevice* device, VideoResource* picture) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (device == nullptr || luma == nullptr || !picture->IsNv12Family()) return kResultFailed;
   const FilterProfileScope scope(device, kAnalyzerFilter);
   Result result = CreateResources(device, *picture);

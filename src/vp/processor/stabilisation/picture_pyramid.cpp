@@ -7,13 +7,14 @@
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/processor/stabilisation/motion_tweaks.h"
 
 namespace roz {
 
 bool IsSearchable(VideoResource* picture) {
-  return picture->IsNv12Family() && KnvFindSurfacePlane(picture, 0) != nullptr;
+  return picture->IsNv12Family() && GetFramePlane(picture, 0) != nullptr;
 }
 
 LevelOptions GetLevelOptions(const VideoDevice& device, const VideoResource& picture) {
@@ -70,7 +71,7 @@ Result PicturePyramid::MakeResults(VideoDevice* device, const PyramidLevel& leve
   if (level.mode != 0) {
     return buffer->Ensure(device, recordWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
   }
-  const u32 rows = (recordWords + level.width - 1) / level.width + level.height;
+  const u32 rows = DivideUp(recordWords, level.width) + level.height;
   const Result result =
       buffer->Ensure(device, level.width, rows, ResourceFormat::XRGB8888, {.heapType = 4});
   return result == kResultOk ? device->surfaceBlitter->ColorFill(device, buffer->Get(), 0) : result;
