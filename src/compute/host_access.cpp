@@ -93,7 +93,7 @@ SurfaceBase* KnvMemObject::GetHostSurface(u32 plane) const {
 }
 
 Result KnvMemObject::CreateStaging() {
-  constexpr ResourceCreateDesc kForTheCpu = {.heapType = 7, .accessKind = 2};
+  constexpr ResourceCreateDesc kForTheCpu = {.heapType = kHeapOnlySecondAgp, .accessKind = 2};
   return GetVideoDevice()->CreateResource(&owner_->staging_, backing->width, backing->height,
                                           backing->format, kForTheCpu);
 }

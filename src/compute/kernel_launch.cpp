@@ -61,13 +61,12 @@ Result PrepareObjects(const KnvLaunch& launch) {
 // --- Constants
 
 Result PrepareDataSegment(VideoDevice* device, KnvKernel* kernel, const KnvDataSegment& segment) {
-  constexpr u32 kConstantHeap = 5;
   if (segment.kind == KnvDataSegmentClass::None) return kResultOk;
   if (segment.kind > KnvDataSegmentClass::Buffer) return kResultFailed;
   if (kernel->dataSegment != nullptr) return kResultOk;
 
   Result result =
-      CreateByteBuffer(device, &kernel->dataSegment, segment.bytes.size(), kConstantHeap);
+      CreateByteBuffer(device, &kernel->dataSegment, segment.bytes.size(), kHeapPreferLocal);
   if (result == kResultOk) {
     result = WriteByteBuffer(device, kernel->dataSegment, 0, segment.bytes);
   }

@@ -27,9 +27,8 @@ bool NeedsPrivateCopy(KnvContext* context, const VideoResource& texture) {
 
 KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32* error) {
   constexpr KnvImageFormat kNv12 = {kKnvOrderNv12, kKnvUnorm8};
-  constexpr u32 kLocalHeap = 2;
   KnvMemObject* const copy = KnvCreateOwnImage(context, kNv12, texture->width, texture->height,
-                                               {.heapType = kLocalHeap}, error);
+                                               {.heapType = kHeapOnlyLocal}, error);
   if (copy == nullptr) return nullptr;
   copy->flags = kKnvReadWrite;
   copy->hostSide = texture;

@@ -16,7 +16,7 @@ namespace {
 struct DebugText : testing::Test {
   VideoResource* Create(ResourceFormat format) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, 64, 64, format, {.heapType = 5, .flags = 1});
+    device.CreateResource(&resource, 64, 64, format, {.heapType = kHeapPreferLocal, .flags = 1});
     return resource;
   }
 

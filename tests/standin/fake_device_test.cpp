@@ -10,7 +10,7 @@
 namespace roz {
 namespace {
 
-constexpr ResourceCreateDesc kLockable = {.heapType = 5};
+constexpr ResourceCreateDesc kLockable = {.heapType = kHeapPreferLocal};
 
 TEST(FakeVideoDevice, BltCopiesPicturesOnTheCpu) {
   FakeVideoDevice device;

@@ -107,7 +107,7 @@ template <typename Write, typename Blit>
 Result DrawThroughPicture(VideoDevice* device, ResourceFormat format, u32 pixelBytes,
                           const char* text, i32 x, i32 y, Write write, Blit blit) {
   const TextSize size(text);
-  const ResourceCreateDesc desc = {.heapType = 5, .flags = 1};
+  const ResourceCreateDesc desc = {.heapType = kHeapPreferLocal, .flags = 1};
   VideoResource* picture = nullptr;
   Result result = device->CreateResource(&picture, size.width, size.height, format, desc);
   if (result != kResultOk) return result;

@@ -10,7 +10,7 @@
 namespace roz {
 namespace {
 
-constexpr ResourceCreateDesc kShadowDesc = {.heapType = 8,
+constexpr ResourceCreateDesc kShadowDesc = {.heapType = kHeapPreferSecondAgp,
                                             .flags = kCreateHeapGiven | kCreateHeapFixed};
 
 }  // namespace

@@ -97,8 +97,9 @@ u32 ThreadTraceController::GetArrayCount(VideoDevice* device) const {
 Result ThreadTraceController::CreateStatusBuffer(VideoDevice* device) {
   if (statusBuffer_ != nullptr) return kResultOk;
   const u32 bytes = GetEngineCount(device) * sizeof(kStatusRegisters);
-  const Result result = device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
-                                               {.heapType = 8, .flags = 0, .value = 0x100});
+  const Result result =
+      device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
+                             {.heapType = kHeapPreferSecondAgp, .flags = 0, .value = 0x100});
   if (result != kResultOk) ReleaseStatusBuffer(device);
   return result;
 }

@@ -1,5 +1,4 @@
 #include "gpu/surfaces/surface_layout.h"
-#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,6 +10,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "gpu/family/gpu_family_caps.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

@@ -92,11 +92,11 @@ Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
 
 // What is staged moves along. After a failure everything is as it was.
 Result ProgramLoader::GrowStaging(VideoDevice* device, u32 bytes) {
-  constexpr u32 kFirstCapacity = 0x40000, kStagingHeap = 7;
+  constexpr u32 kFirstCapacity = 0x40000;
   u32 capacity = kFirstCapacity;
   while (capacity < bytes) capacity *= 2;
   VideoResource* larger = nullptr;
-  Result result = CreateByteBuffer(device, &larger, capacity, kStagingHeap);
+  Result result = CreateByteBuffer(device, &larger, capacity, kHeapOnlySecondAgp);
   if (result != kResultOk) return result;
 
   if (stagedBytes_ != 0) {

@@ -18,7 +18,7 @@ Result ConstantBlock::Write(VideoDevice* device, std::span<const ConstantWord> w
   if (isWritten_ && std::ranges::equal(words, words_)) return kResultOk;
   isWritten_ = false;
   const Result created = surface_.Ensure(device, kBlockWords, 1, ResourceFormat::XRGB8888,
-                                         {.heapType = 5, .accessKind = 2});
+                                         {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (created != kResultOk) return created;
   u32 block[kBlockWords] = {};
   for (const ConstantWord& word : words) block[word.offset / sizeof(u32)] = word.bits;

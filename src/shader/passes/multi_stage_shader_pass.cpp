@@ -147,7 +147,7 @@ Result MultiStageShaderPass::FillCoefficients(VideoDevice* device, Stage* stage,
   if (stage->coefficients == nullptr) {
     const Result result =
         device->CreateResource(&stage->coefficients, kPhases, 4, ResourceFormat::X32B32G32R32F,
-                               {.heapType = 5, .flags = kCreateHeapGiven});
+                               {.heapType = kHeapPreferLocal, .flags = kCreateHeapGiven});
     if (result != kResultOk) return result;
   } else if (!haveChanged) {
     return kResultOk;

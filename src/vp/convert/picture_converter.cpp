@@ -238,7 +238,7 @@ ColorConversionMatrix PictureConverter::ChooseMatrixToYuv(VideoDevice* device,
 Result PictureConverter::ConvertRgbToNv12(VideoDevice* device, VideoResource* to,
                                           VideoResource* from, const FloatRect& toRect,
                                           const FloatRect& fromRect, const BlitParams& params) {
-  constexpr u32 kRgbToNv12Pass = 262, kHeap = 8;  // the CPU writes, the GPU reads
+  constexpr u32 kRgbToNv12Pass = 262;
   constexpr u32 kStart = 0;
   const bool isRgb =
       from->format == ResourceFormat::XRGB8888 || from->format == ResourceFormat::ARGB8888;
@@ -248,7 +248,8 @@ Result PictureConverter::ConvertRgbToNv12(VideoDevice* device, VideoResource* to
   WriteQuadPositions(&quad, toRect, *to);
   WriteTexCoords(&quad, 0, fromRect, *from, {0.5f, 0.5f}, 0);
   Result result = kResultOk;
-  if (vertices_ == nullptr) result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeap);
+  if (vertices_ == nullptr)
+    result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeapPreferSecondAgp);
   if (result == kResultOk) {
     result = WriteByteBuffer(device, vertices_, 0, {reinterpret_cast<u8*>(&quad), sizeof(quad)},
                              kLockDiscard);

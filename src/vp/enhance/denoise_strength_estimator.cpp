@@ -108,7 +108,8 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
   Result result = kResultOk;
   for (WorkSurface& surface : results_) {
     if (result == kResultOk) {
-      result = surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+      result =
+          surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
     }
     if (result == kResultOk) result = surface.Get()->Lock(device, 0);
     if (result == kResultOk) ClearLockedBuffer(surface.Get());

@@ -35,7 +35,7 @@ std::array<f32, kTableEntries> MakeSigmoid() {
 Result MakeTable(VideoDevice* device, WorkSurface* surface,
                  const std::array<f32, kTableEntries>& table) {
   const Result result = surface->Ensure(device, kTableEntries, 1, ResourceFormat::XRGB8888,
-                                        {.heapType = 5, .accessKind = 2});
+                                        {.heapType = kHeapPreferLocal, .accessKind = 2});
   return result == kResultOk
              ? WriteBuffer(device, surface->Get(), kLockRewrite, table.data(), sizeof table)
              : result;
@@ -70,7 +70,8 @@ Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
   Result result = kResultOk;
   const auto make = [&](WorkSurface* surface, u32 width, u32 height, ResourceFormat format) {
     if (result == kResultOk) {
-      result = surface->EnsureFor(device, to, width, height, format, {.heapType = 5});
+      result =
+          surface->EnsureFor(device, to, width, height, format, {.heapType = kHeapPreferLocal});
     }
   };
   for (WorkSurface* const map : {&found_[0], &found_[1], &state_, &blurred_[0], &blurred_[1]}) {

@@ -59,8 +59,8 @@ void GammaPass::ReleaseResources(VideoDevice* device) {
 
 Result GammaPass::Update(VideoDevice* device, Matrix* matrix, const f32 rows[12]) {
   if (matrix->buffer == nullptr) {
-    const Result result =
-        device->CreateResource(&matrix->buffer, 12, 1, ResourceFormat::XRGB8888, {.heapType = 8});
+    const Result result = device->CreateResource(&matrix->buffer, 12, 1, ResourceFormat::XRGB8888,
+                                                 {.heapType = kHeapPreferSecondAgp});
     if (result != kResultOk) return result;
   }
   if (matrix->isWritten && std::equal(rows, rows + 12, matrix->rows)) return kResultOk;

@@ -80,7 +80,8 @@ Result SilverDcFilter::Prepare(VideoDevice* device, const VideoResource& to,
   }
   for (WorkSurface* const buffer : {&histograms_[0], &histograms_[1], &curve_}) {
     if (result == kResultOk) {
-      result = buffer->Ensure(device, kBufferWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+      result = buffer->Ensure(device, kBufferWords, 1, ResourceFormat::XRGB8888,
+                              {.heapType = kHeapPreferLocal});
     }
   }
   return result;

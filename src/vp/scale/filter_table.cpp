@@ -25,7 +25,7 @@ constexpr i16 kFourTaps[17][4] = {  // by 1/1024; the other phases mirror these
 template <typename Fill>
 Result FillRows(VideoDevice* device, WorkSurface* texture, Fill fill) {
   Result result = texture->Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
-                                  {.heapType = 5, .accessKind = 2});
+                                  {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (result == kResultOk) result = texture->Get()->Lock(device, kLockDiscard);
   if (result != kResultOk) return result;
   const SurfaceBase& plane = *texture->GetPlane();

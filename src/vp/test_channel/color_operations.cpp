@@ -95,7 +95,8 @@ Result ScaleChromaOfPicture(const OperationCall& c) {
   const PassGroups groups = {DivideUp(quads, 32), DivideUp(rows, 8)};
   const u32 pitch = PlaneSize(c.GetPlane(1, 1), R32I).pitch;
   WorkSurface gain;
-  const Result result = gain.Ensure(c.device, 4, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  const Result result =
+      gain.Ensure(c.device, 4, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
   if (result != kResultOk) return result;
   if (c.operation == kScaleChroma.operation) {
     return RunFilterPass(

@@ -100,8 +100,8 @@ Result MakeRecord(VideoDevice* device, u32 width, u32 height, WorkSurface* out) 
   const u32 across = DivideUp(width, 16), down = DivideUp(height, 16);
   const u32 words[17] = {0,  width, height, across, down, across * down, 16, 16, 0, 0,
                          16, 16,    0,      0,      1};
-  const Result result =
-      out->Ensure(device, std::size(words), 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  const Result result = out->Ensure(device, std::size(words), 1, ResourceFormat::XRGB8888,
+                                    {.heapType = kHeapPreferLocal});
   if (result != kResultOk) return result;
   return WriteBuffer(device, out->Get(), 0, words, sizeof(words));
 }

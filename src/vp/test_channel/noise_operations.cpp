@@ -106,8 +106,8 @@ Result FindBlocks(const OperationCall& c) {
   SurfaceBase* const luma = c.GetPlane(0);
   WorkSurface sums[2];
   for (WorkSurface& surface : sums) {
-    const Result result =
-        surface.Ensure(c.device, across * down, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    const Result result = surface.Ensure(c.device, across * down, 1, ResourceFormat::XRGB8888,
+                                         {.heapType = kHeapPreferLocal});
     if (result != kResultOk) return result;
   }
   const PassGroups groups = {DivideUp(across, 8), DivideUp(down, 8)};
@@ -178,7 +178,8 @@ Result TransformSamples(const OperationCall& c) {
   const std::vector<f32> factors = MakeTwiddleFactors();
   const u32 bytes = u32(factors.size() * sizeof(f32));
   WorkSurface table;
-  Result result = table.Ensure(c.device, bytes, 1, ResourceFormat::X8, {.heapType = 5});
+  Result result =
+      table.Ensure(c.device, bytes, 1, ResourceFormat::X8, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(c.device, table.Get(), kLockWriteOnly, factors.data(), bytes);
   }
@@ -237,7 +238,8 @@ Result SmoothNoise(const OperationCall& c) {
   f32 weights[64];
   FillMnrConstants(weights, parameters, f32(parameters.range) / 100);
   WorkSurface table;
-  Result result = table.Ensure(c.device, 256, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result =
+      table.Ensure(c.device, 256, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(c.device, table.Get(), kLockWriteOnly, weights, sizeof(weights));
   }

@@ -83,7 +83,8 @@ TEST_F(Dx9Resources, OfTheApplicationAreLockedWhereTheHostSays) {
 
 TEST_F(Dx9Resources, OfTheLibraryComeFromTheHostAndGoBack) {
   VideoResource* resource = nullptr;
-  ASSERT_EQ(host.device->CreateResource(&resource, 64, 32, ResourceFormat::NV12, {.heapType = 5}),
+  ASSERT_EQ(host.device->CreateResource(&resource, 64, 32, ResourceFormat::NV12,
+                                        {.heapType = kHeapPreferLocal}),
             kResultOk);
   EXPECT_EQ(resource->width, 64);
   EXPECT_EQ(host.CountObjects(), objects + 1);

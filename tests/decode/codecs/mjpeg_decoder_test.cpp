@@ -171,9 +171,9 @@ TEST(MjpegDecoder, PackedTargetsAndFields) {
   KdxMjpegDecoder codec(session.traits, 64, 32);
   session.Open(&codec);
   session.device.DestroyResource(session.target);
-  ASSERT_EQ(
-      session.device.CreateResource(&session.target, 64, 32, ResourceFormat::YUY2, {.heapType = 5}),
-      kResultOk);
+  ASSERT_EQ(session.device.CreateResource(&session.target, 64, 32, ResourceFormat::YUY2,
+                                          {.heapType = kHeapPreferLocal}),
+            kResultOk);
   const u32 pitch = GetFramePlane(session.target, 0)->GetPitchInFormat(SurfaceFormat::R8);
   const Buffer image = MakeImage(Join({kStart, MakeFrameHeader(0x21, 0x11, 0x11), kScan}));
   struct {

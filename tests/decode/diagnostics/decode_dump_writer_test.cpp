@@ -23,7 +23,9 @@ class DecodeDumpWriterTest : public DumpFolder {
 
   VideoResource* MakeResource(u32 width, u32 height, ResourceFormat format) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device_.CreateResource(&resource, width, height, format, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(
+        device_.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal}),
+        kResultOk);
     resources_.push_back(resource);
     return resource;
   }

@@ -53,7 +53,8 @@ class SubmissionTest : public testing::Test {
 
   VideoResource* Create(ResourceFormat format = ResourceFormat::X8) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const PlaneSetKind kind = format == ResourceFormat::NV12Stacked ? kTopField : kFrame;
     auto& plane = resource->GetPlaneSet(kind)->planes[0];
     plane = std::make_unique<RecordingSurface>(*plane, bindings);
@@ -128,7 +129,7 @@ TEST_F(SubmissionTest, RefusesWhatItCannotSubmit) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   work.decodeTarget->Unlock(&device);
   VideoResource* shown = nullptr;  // locked through a copy, which would come back over the picture
-  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = 6});
+  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = kHeapPreferInvisible});
   void* address;
   ASSERT_EQ(shown->LockThroughShadow(&device, 0, &address, nullptr), kResultOk);
   device.submissions.clear();

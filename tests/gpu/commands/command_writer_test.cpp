@@ -499,7 +499,7 @@ class OnTheGpu : public testing::TestWithParam<GpuVariant> {
  protected:
   VideoResource* MakeBuffer(u32 rows) {
     VideoResource* buffer = nullptr;
-    device.CreateResource(&buffer, 4096, rows, ResourceFormat::X8, {.heapType = 4});
+    device.CreateResource(&buffer, 4096, rows, ResourceFormat::X8, {.heapType = kHeapPreferAgp});
     return buffer;
   }
 

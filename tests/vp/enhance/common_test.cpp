@@ -27,7 +27,7 @@ struct Pictures {
   VideoResource* Make(u32 width = 64, u32 height = 64,
                       ResourceFormat format = ResourceFormat::NV12) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }
@@ -45,7 +45,8 @@ TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
     picture.protectedContent = isProtected;
     constexpr u32 kHeld = 7;
     if (surface.Get() != nullptr) surface.Get()->chromaSiting = kHeld;
-    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const VideoResource& made = *surface.Get();
     EXPECT_EQ(made.width, width);
     EXPECT_EQ(made.format, format);

@@ -294,7 +294,8 @@ TEST(Operations, StretchTheSubstreamOverTheVideo) {
   } pictures[] = {{64, 32, Format::XRGB8888}, {64, 32, Format::NV12}, {16, 8, Format::XRGB8888}};
   for (u32 i = 0; i < 3; ++i) {
     const auto& [width, height, format] = pictures[i];
-    scene.device.CreateResource(&surfaces[i], width, height, format, {.heapType = 5});
+    scene.device.CreateResource(&surfaces[i], width, height, format,
+                                {.heapType = kHeapPreferLocal});
   }
   Words words(12, Float(kExponent));
   VpOperationHandler handler(OperationSet::Base);

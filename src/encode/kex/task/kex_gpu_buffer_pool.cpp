@@ -13,7 +13,6 @@ namespace roz {
 
 namespace {
 
-constexpr u32 kPictureHeap = 0, kMapHeap = 5;  // the CPU writes maps
 constexpr u32 kMapPitch = 1024;
 
 // A byte for each macroblock and a little more.
@@ -28,8 +27,8 @@ KexGpuBufferPool::KexGpuBufferPool(u32 width, u32 height, bool fieldMode)
     : width_(width),
       height_(height),
       fieldMode_(fieldMode),
-      copies_(RoundUp(width, 16), RoundUp(fieldMode ? height / 2 : height, 16), kPictureHeap),
-      maps_(kMapPitch, GetMapRows(width, height), kMapHeap) {}
+      copies_(RoundUp(width, 16), RoundUp(fieldMode ? height / 2 : height, 16), kHeapAny),
+      maps_(kMapPitch, GetMapRows(width, height), kHeapPreferLocal) {}
 
 Result KexGpuBufferPool::Create(VideoDevice* device, u32 width, u32 height, bool fieldMode,
                                 std::unique_ptr<KexGpuBufferPool>* out) {

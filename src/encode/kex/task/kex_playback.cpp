@@ -227,7 +227,7 @@ Result KexPlaybackTaskQueue::Initialize(VideoDevice* device, const KexNotificati
   if (KexTaskQueue::Initialize(device, notification) != kResultOk) return kResultFailed;
   inputs_.reset(new (std::nothrow) VideoResource*[GetTaskCount()]());
   if (inputs_ == nullptr) return kResultOutOfMemory;
-  constexpr ResourceCreateDesc kDesc{.heapType = 7,
+  constexpr ResourceCreateDesc kDesc{.heapType = kHeapOnlySecondAgp,
                                      .flags = kCreateHeapGiven | kCreateAccessedPhysically,
                                      .value = 8,
                                      .accessKind = 2};

@@ -33,7 +33,7 @@ bool UsesRing(const KexPackageSet& task) {
 
 Result CreateMappedBuffer(VideoDevice* device, u32 bytes, VideoResource** out, u8** cpu) {
   constexpr u32 kWidth = 256;
-  constexpr ResourceCreateDesc kDesc{.heapType = 7,
+  constexpr ResourceCreateDesc kDesc{.heapType = kHeapOnlySecondAgp,
                                      .flags = kCreateHeapGiven | kCreateAccessedPhysically,
                                      .value = 8,
                                      .accessKind = 2};

@@ -33,9 +33,9 @@ u32 GetPictureCount(const KexWorkSurfaceParams& params) {
 
 Result CreateSurface(VideoDevice* device, u32 width, u32 height, bool protectedContent,
                      VideoResource** out) {
-  constexpr u32 kLocalHeap = 5;
-  ResourceCreateDesc desc{
-      .heapType = kLocalHeap, .flags = kCreateHeapGiven | kCreateAccessedPhysically, .value = 256};
+  ResourceCreateDesc desc{.heapType = kHeapPreferLocal,
+                          .flags = kCreateHeapGiven | kCreateAccessedPhysically,
+                          .value = 256};
   if (protectedContent) desc.flags |= kCreateProtected;
   return device->CreateResource(out, width, height, ResourceFormat::NV12, desc);
 }

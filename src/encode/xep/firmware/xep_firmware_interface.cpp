@@ -296,8 +296,9 @@ Result XepFirmwareInterface::WritePictureControl(const H264EncodeConfigRecord& r
   u32* next = std::ranges::copy(record.pairs, words).out;
   *next++ = record.mask;
   if (version_.interface == FirmwareInterface::V13) ++next;
-  for (const u32 word : {u32(record.flagA), record.level, u32(record.flagB), u32(record.flagC),
-                         u32(record.offsetA), u32(record.offsetB), u32(record.flagD)}) {
+  for (const u32 word :
+       {u32(record.configFlagA), record.level, u32(record.configFlagB), u32(record.configFlagC),
+        u32(record.offsetA), u32(record.offsetB), u32(record.configFlagD)}) {
     *next++ = word;
   }
   return WriteTogether(
@@ -331,13 +332,14 @@ Result XepFirmwareInterface::WritePictureControl(const HevcRateControlConfig& re
   if (record.method >= std::size(kV3Methods)) return kResultFailed;
 
   if (version_.interface == FirmwareInterface::V3) {
-    u32 words[27] = {kV3Methods[record.method], record.flag, record.flagE, record.flagF,
-                     record.flagG};
+    u32 words[27] = {kV3Methods[record.method], record.flag, record.configFlagE, record.configFlagF,
+                     record.configFlagG};
     std::ranges::copy(record.pairs, words + 5);
     words[14] = record.select;
     std::ranges::copy(record.rangeValues, words + 15);
-    const bool flags[] = {record.flagH, record.flagM, record.flagI, record.flagJ,
-                          record.flagK, record.flagL, record.flagN, record.flagO};
+    const bool flags[] = {record.configFlagH, record.configFlagM, record.configFlagI,
+                          record.configFlagJ, record.configFlagK, record.configFlagL,
+                          record.configFlagN, record.configFlagO};
     std::ranges::copy(flags, words + 19);
     return Write(GetFormat(kPackageEncodeMode), std::span<const u32>(words));
   }
@@ -345,11 +347,12 @@ Result XepFirmwareInterface::WritePictureControl(const HevcRateControlConfig& re
   u32 words[16] = {};
   std::ranges::copy(record.pairs, words);
   std::ranges::copy(record.rangeValues, words + 8);
-  const bool flags[] = {record.flagK, record.flagL, record.flagN, record.flagO};
+  const bool flags[] = {record.configFlagK, record.configFlagL, record.configFlagN,
+                        record.configFlagO};
   std::ranges::copy(flags, words + 12);
   return WriteTogether(
       [&] {
-        return Write(GetFormat(kPackageEncodeMode), {record.method, record.flagM});
+        return Write(GetFormat(kPackageEncodeMode), {record.method, record.configFlagM});
       },
       [&] { return Write(GetFormat(kPackageEncodeConfig), std::span<const u32>(words)); });
 }
@@ -390,8 +393,8 @@ Result XepFirmwareInterface::WriteLayerPictureParams(const LayerQpBlock& block, 
   return Write(
       GetFormat(kPackageLayerPictureParams),
       {isIntra ? block.qpIntra : block.qpInter, isIntra ? block.minQpIntra : block.minQpInter,
-       isIntra ? block.maxQpIntra : block.maxQpInter, block.limitValue, block.optionA, block.flagB,
-       block.flagC});
+       isIntra ? block.maxQpIntra : block.maxQpInter, block.limitValue, block.optionA,
+       block.layerFlagB, block.layerFlagC});
 }
 
 Result XepFirmwareInterface::WritePictureFlag(u32 flag) {

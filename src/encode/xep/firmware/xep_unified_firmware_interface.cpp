@@ -58,8 +58,8 @@ Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepAnalysisConfigRe
   if (GetCodec() == XepCodec::Hevc) {
     HevcRateControlConfig config = record.hevc;
     config.method = record.mode;
-    config.flagM = record.flagM;
-    config.flagK = config.flagL = true;
+    config.configFlagM = record.configFlagM;
+    config.configFlagK = config.configFlagL = true;
     return WritePictureControl(config);
   }
 
@@ -67,7 +67,7 @@ Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepAnalysisConfigRe
   if (record.mode >= std::size(kModes)) return kResultFailed;
   H264EncodeConfigRecord config = record.h264;
   config.mode = kModes[record.mode];
-  config.flag = record.flagM;
+  config.flag = record.configFlagM;
   return WritePictureControl(config);
 }
 

@@ -48,8 +48,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .maxQpInter = read(LayerMaxQp2),
           .limitValue = read(LayerLimitValue),
           .optionA = read(LayerOptionA),
-          .flagB = read(LayerFlagB),
-          .flagC = read(LayerFlagC)};
+          .layerFlagB = read(LayerFlagB),
+          .layerFlagC = read(LayerFlagC)};
 }
 
 u32 ReadLayersInUse(XepSession& session) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "encode/h264/h264_level_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"

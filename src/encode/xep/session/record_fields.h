@@ -96,8 +96,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .maxQpInter = read(Property::LayerMaxQpInter),
           .limitValue = read(Property::LayerLimitValue),
           .optionA = read(Property::LayerOptionA),
-          .flagB = read(Property::LayerFlagB),
-          .flagC = read(Property::LayerFlagC)};
+          .layerFlagB = read(Property::LayerFlagB),
+          .layerFlagC = read(Property::LayerFlagC)};
 }
 
 // Fills the wanted blocks that both codecs have. Requests and header parameters name them alike.

@@ -49,8 +49,8 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   mapWidth_ = DivideUp(width, 4);
   mapPitch_ = DivideUp(mapWidth_, 64) * 64;
   mapHeight_ = DivideUp(height, 4);
-  Result result =
-      noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer<f32>(device, noise_.Get(), kLockWriteOnly, kNoiseTable);
   }

@@ -43,7 +43,8 @@ Result HistogramStrength::Prepare(VideoDevice* device, const SurfaceBase& luma) 
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
     if (result == kResultOk) {
       result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, row.words * 4);
     }

@@ -14,10 +14,10 @@ Result ImagePyramid::Create(VideoDevice* device, const VideoResource& like, u32 
     width = RoundUp(DivideUp(width, 2), 4);
     height = DivideUp(height, 2);
     copies_.push_back(Make<WorkSurface>());
-    const Result result =
-        copies_.back() != nullptr
-            ? copies_.back()->EnsureFor(device, like, width, height, like.format, {.heapType = 5})
-            : kResultOutOfMemory;
+    const Result result = copies_.back() != nullptr
+                              ? copies_.back()->EnsureFor(device, like, width, height, like.format,
+                                                          {.heapType = kHeapPreferLocal})
+                              : kResultOutOfMemory;
     if (result == kResultOk) continue;
     Release();
     return result;

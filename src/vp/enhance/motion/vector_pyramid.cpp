@@ -20,7 +20,8 @@ Result VectorPyramid::Create(VideoDevice* device, u32 width, u32 height, u32 lev
       field->scale = scale;
       for (WorkSurface* const surface : {&field->vectors, &field->information}) {
         if (result != kResultOk) break;
-        result = surface->Ensure(device, columns, rows, ResourceFormat::XRGB8888, {.heapType = 5});
+        result = surface->Ensure(device, columns, rows, ResourceFormat::XRGB8888,
+                                 {.heapType = kHeapPreferLocal});
       }
     }
     if (result != kResultOk) {

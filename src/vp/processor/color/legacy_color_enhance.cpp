@@ -36,7 +36,8 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
   Result result = regions_.Prepare(device);
   if (result == kResultOk) result = fleshToneTable_.Ensure(device, 256, 256, ResourceFormat::XX88);
   if (result == kResultOk) {
-    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8, {.heapType = 5});
+    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8,
+                           {.heapType = kHeapPreferLocal});
   }
   if (result == kResultOk) {
     result = WriteBuffer(device, white_.Get(), 0, &kWhiteRegion, sizeof(kWhiteRegion));

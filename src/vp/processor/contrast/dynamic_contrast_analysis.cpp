@@ -88,8 +88,8 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
                                              u32 pixelCount) {
   constexpr u32 kStateWords = 2052;
   const bool isNew = UpdateCurveSettings(*device) || frameCount == 0;
-  Result result =
-      curveState_.Ensure(device, kStateWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = curveState_.Ensure(device, kStateWords, 1, ResourceFormat::XRGB8888,
+                                     {.heapType = kHeapPreferLocal});
   if (result == kResultOk && isNew) {
     result = device->surfaceBlitter->ColorFill(device, curveState_.Get(), 0);
   }
@@ -108,9 +108,11 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
 Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* histogram,
                                            VideoResource* lut) {
   const u32 pixelCount = width * height;
-  Result result = kernelGain_.Ensure(device, 16, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result =
+      kernelGain_.Ensure(device, 16, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
-    result = kernelState_.Ensure(device, 1024, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    result = kernelState_.Ensure(device, 1024, 1, ResourceFormat::XRGB8888,
+                                 {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) return result;
   result = LaunchGenerateDCLUT(

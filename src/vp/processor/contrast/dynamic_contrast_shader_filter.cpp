@@ -57,8 +57,8 @@ void DynamicContrastShaderFilter::ReleaseResources(VideoDevice* device) {
 
 Result DynamicContrastShaderFilter::CreateResources(VideoDevice* device) {
   constexpr u32 kBlock = 256;
-  constexpr ResourceCreateDesc kReadBack = {.heapType = 4, .accessKind = 3},
-                               kWritten = {.heapType = 5, .accessKind = 2};
+  constexpr ResourceCreateDesc kReadBack = {.heapType = kHeapPreferAgp, .accessKind = 3},
+                               kWritten = {.heapType = kHeapPreferLocal, .accessKind = 2};
   if (device->legacyFilterState != nullptr) state = *device->legacyFilterState;
   const u32 across = DivideUp(TruncateTo<u32>(rect_.right - rect_.left), kBlock);
   const u32 down = DivideUp(TruncateTo<u32>(rect_.bottom - rect_.top), kBlock);

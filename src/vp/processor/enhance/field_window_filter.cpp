@@ -58,7 +58,8 @@ Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlan
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, bool isCleared) {
     if (result != kResultOk) return;
-    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888, {.heapType = 6});
+    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888,
+                            {.heapType = kHeapPreferInvisible});
     if (result == kResultOk && isCleared) {
       result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
     }

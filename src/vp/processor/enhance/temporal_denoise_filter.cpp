@@ -78,8 +78,8 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, DenoiseEstimatorHolder& e
 }
 
 Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, const VideoResource& picture) {
-  constexpr ResourceCreateDesc kPicture = {.heapType = 5},
-                               kBuffer = {.heapType = 5, .accessKind = 3};
+  constexpr ResourceCreateDesc kPicture = {.heapType = kHeapPreferLocal},
+                               kBuffer = {.heapType = kHeapPreferLocal, .accessKind = 3};
   const VideoResource* const last = lastInput_.Get();
   const u32 width = picture.width, height = picture.height;
   if (last != nullptr && (last->width != width || last->height != height ||

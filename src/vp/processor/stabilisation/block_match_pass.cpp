@@ -29,7 +29,7 @@ Result BlockMatchPass::SetUp(VideoDevice* device, const VideoResource& picture) 
   }
   hasPrevious_ = false;
   const Result result = previous_.EnsureFor(device, picture, picture.width, picture.height,
-                                            ResourceFormat::NV12, {.heapType = 5});
+                                            ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
   return result == kResultOk ? device->surfaceBlitter->ColorFill(device, previous_.Get(), 0)
                              : result;
 }

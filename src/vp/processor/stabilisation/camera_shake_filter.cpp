@@ -113,8 +113,8 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
   constexpr f32 kSharpness = 1;
   f32 weights[4 * kCubicPhases];
   ComputeCubicFilterWeights(weights, kSharpness);
-  Result result =
-      weights_.Ensure(device, kCubicPhases, 1, ResourceFormat::X32B32G32R32F, {.heapType = 5});
+  Result result = weights_.Ensure(device, kCubicPhases, 1, ResourceFormat::X32B32G32R32F,
+                                  {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(device, weights_.Get(), 0, weights, sizeof(weights));
   }

@@ -70,12 +70,12 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
   if (i32(picture.width) == width_ && i32(picture.height) == height_) return kResultOk;
   ReleaseResources(device);
   const u32 columns = AlignColumns(i32(picture.width)), rows = picture.height;
-  Result result =
-      columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888,
+                                           {.heapType = kHeapPreferLocal});
   const auto create = [&](WorkSurface* surface, u32 elements) {
     if (result == kResultOk) {
       result = surface->Ensure(device, elements, 1, ResourceFormat::XRGB8888,
-                               {.heapType = 4, .accessKind = 2});
+                               {.heapType = kHeapPreferAgp, .accessKind = 2});
     }
     if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, surface->Get(), 0);
   };

@@ -35,7 +35,7 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   const VideoResource* const old = drawn_.Get();
   if (old == nullptr || old->width != geometry.width || old->height != geometry.height) {
     result = drawn_.Ensure(device, geometry.width, geometry.height, ResourceFormat::NV12,
-                           {.heapType = 5});
+                           {.heapType = kHeapPreferLocal});
     if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, drawn_.Get(), 0);
     if (result != kResultOk) {
       ReleaseResources(device);

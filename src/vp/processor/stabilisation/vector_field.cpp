@@ -36,10 +36,11 @@ Result BlockVectorField::SetUp(VideoDevice* device, const VideoResource& picture
                                const SurfaceBase& luma, const PyramidLevel& level,
                                u32 searchParameter) {
   const u32 width = luma.width, height = luma.height;
-  Result result =
-      details_.EnsureFor(device, picture, width, 2 * height, ResourceFormat::X8, {.heapType = 5});
+  Result result = details_.EnsureFor(device, picture, width, 2 * height, ResourceFormat::X8,
+                                     {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
-    result = smooth_.EnsureFor(device, picture, width, height, ResourceFormat::X8, {.heapType = 5});
+    result = smooth_.EnsureFor(device, picture, width, height, ResourceFormat::X8,
+                               {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) return result;
 

@@ -136,14 +136,14 @@ Result WriteInput(XepFirmwareInterface& packages, Pictures& pictures) {
 Result WriteHevcConfiguration(XepFirmwareInterface& packages, Pictures&) {
   return packages.WritePictureControl({.method = 3,
                                        .flag = true,
-                                       .flagF = true,
+                                       .configFlagF = true,
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .select = 9,
                                        .rangeValues = {10, 11, 12, 13},
-                                       .flagI = true,
-                                       .flagK = true,
-                                       .flagM = true,
-                                       .flagO = true});
+                                       .configFlagI = true,
+                                       .configFlagK = true,
+                                       .configFlagM = true,
+                                       .configFlagO = true});
 }
 
 Result WriteH264Configuration(XepFirmwareInterface& packages, Pictures&) {
@@ -151,12 +151,12 @@ Result WriteH264Configuration(XepFirmwareInterface& packages, Pictures&) {
                                        .flag = true,
                                        .pairs = {1, 2, 3, 4, 5, 6, 7, 8},
                                        .mask = 9,
-                                       .flagA = true,
+                                       .configFlagA = true,
                                        .level = 3,
-                                       .flagC = true,
+                                       .configFlagC = true,
                                        .offsetA = -1,
                                        .offsetB = 5,
-                                       .flagD = true});
+                                       .configFlagD = true});
 }
 
 template <u32 kKind>
@@ -353,7 +353,7 @@ const Case kCases[] = {
      Package(40, 3, {1, 1920, 1088, 0, 8}) + Package(16, 0x200001, {0, 130560}) +
          Package(28, 0x200004, {1}) + Package(36, 0x200002, {1, 0, 0, 1, 0})},
     {"ThirdModeH264", kH264, V14,
-     [](auto& packages, auto&) { return packages.AppendEncodeConfig({.mode = 1, .flagM = true}); },
+     [](auto& packages, auto&) { return packages.AppendEncodeConfig({.mode = 1, .configFlagM = true}); },
      1, Package(24, 0x10000002, {7, 1}) + Package(76, 0x10200001, {})},
     {"ThirdModeHevc", kHevc, V14,
      [](auto& packages, auto&) { return packages.AppendEncodeConfig({.mode = 4}); }, 0, kNothing},

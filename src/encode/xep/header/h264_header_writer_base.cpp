@@ -1,4 +1,4 @@
-#include "encode/h264/h264_header_writer_base.h"
+#include "encode/xep/header/h264_header_writer_base.h"
 
 #include <iterator>
 
