@@ -51,6 +51,7 @@ class DeinterlaceStage;
 class DemoModeRenderer;
 class DenoiseEstimatorHolder;
 class DenoiseStrengthEstimator;
+class DetailEnhancePass;
 class DetailEnhanceV2;
 class DeviceContext;
 class DeviceLock;

@@ -9,7 +9,7 @@
 #include "d3d9/services/shader_test.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
-#include "vp/operations/operation_handler.h"
+#include "vp/test_channel/operation_handler.h"
 
 namespace roz {
 

@@ -58,8 +58,8 @@ Result BlendByDifference(VideoDevice* device, u32 operation, std::span<const Col
 
 // --- An AYUV picture over a video
 
-Result RunOverlayBlendLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* overlay,
-                           const OverlayPlacement& placement, u32 operation) {
+Result BlendAyuvOverLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* overlay,
+                         const OverlayPlacement& placement, u32 operation) {
   const FloatRect& size = placement.size;
   return BlendInPlace(
       device, operation, {luma, {.format = R8, .channels = {0, kZero, kZero, kZero}}},
@@ -68,8 +68,8 @@ Result RunOverlayBlendLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* 
       Register(4, size.right - size.left, size.bottom - size.top));
 }
 
-Result RunOverlayBlendChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBase* overlay,
-                             const OverlayPlacement& placement, u32 operation) {
+Result BlendAyuvOverChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBase* overlay,
+                           const OverlayPlacement& placement, u32 operation) {
   const FloatRect& size = placement.size;
   return BlendInPlace(
       device, operation, {chroma, {.format = RG8, .channels = {0, 1, kZero, kZero}}},
@@ -79,9 +79,9 @@ Result RunOverlayBlendChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBa
 }
 
 Result BlendAyuvOverNv12(VideoDevice* device, SurfaceBase* luma, SurfaceBase* chroma,
-                         SurfaceBase* overlay, const OverlayPlacement& placement) {
-  const Result result = RunOverlayBlendLuma(device, luma, overlay, placement, 25);
-  return result == kResultOk ? RunOverlayBlendChroma(device, chroma, overlay, placement, 25)
+                         SurfaceBase* overlay, const OverlayPlacement& placement, u32 operation) {
+  const Result result = BlendAyuvOverLuma(device, luma, overlay, placement, operation);
+  return result == kResultOk ? BlendAyuvOverChroma(device, chroma, overlay, placement, operation)
                              : result;
 }
 
@@ -127,6 +127,36 @@ Result MixWithHistory(VideoDevice* device, SurfaceBase* to, SurfaceBase* current
 }
 
 // --- Others
+
+Result MixPictures(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight) {
+  const u32 width = first->GetWidthInFormat(R8), height = first->height;
+  const FloatRect whole = FloatRect::FromSize(width, height);
+  return RunShaderDraw(device, {.operation = 110,
+                                .usageBits = {33, -1},
+                                .textures = TextureInputs{{first}, {second}},
+                                .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
+                                .targets = ColorTargets{{to, to->format, kNumberUnorm}},
+                                .textureRect = &whole,
+                                .positionRect = whole,
+                                .width = width,
+                                .height = height});
+}
+
+Result MixPicturePart(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect& rect, FloatPoint point, f32 weight) {
+  const ElementMapping mapping = MapInElements(*to, *second, rect, point);
+  return RunShaderDraw(
+      device, {.operation = 111,
+               .usageBits = {33, -1},
+               .textures = TextureInputs{{first, {.format = RGBA8}}, {second, {.format = RGBA8}}},
+               .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
+               .targets = ColorTargets{{to, RGBA8, kNumberUnorm}},
+               .textureRect = &mapping.texels,
+               .positionRect = mapping.position,
+               .width = first->GetWidthInFormat(RGBA8),
+               .height = first->height});
+}
 
 Result DrawLogo(VideoDevice* device, const LogoTargets& to, SurfaceBase* luma, SurfaceBase* chroma,
                 SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,

@@ -17,13 +17,13 @@ struct OverlayPlacement {
   FloatRect fromRect, toRect;
 };
 
-// Operation 25 or 26, the same one for both planes.
-Result RunOverlayBlendLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay,
+// With program 25 or 26, the same one for both planes.
+Result BlendAyuvOverLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay,
+                         const OverlayPlacement&, u32 operation);
+Result BlendAyuvOverChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
                            const OverlayPlacement&, u32 operation);
-Result RunOverlayBlendChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
-                             const OverlayPlacement&, u32 operation);
 Result BlendAyuvOverNv12(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma, SurfaceBase* overlay,
-                         const OverlayPlacement&);
+                         const OverlayPlacement&, u32 operation);
 Result BlendAyuvOverYuy2(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay,
                          const FloatRect& toRect, const FloatRect& fromRect);
 
@@ -41,6 +41,12 @@ Result MixWithHistory(VideoDevice*, SurfaceBase* to, SurfaceBase* current, Surfa
                       f32 weight);
 
 // --- Others
+
+// Mixes two pictures by a weight: whole, or a part at a point of the output.
+Result MixPictures(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight);
+Result MixPicturePart(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect&, FloatPoint, f32 weight);
 
 // A logo over a frame, into both fields' luma and the chroma.
 struct LogoTargets {

@@ -31,7 +31,7 @@ Result ConvertYv12ToRgb(VideoDevice*, SurfaceBase* to, SurfaceBase* luma, Surfac
                         SurfaceBase* u, const FloatRect& toRect, const FloatRect& fromRect,
                         u32 rotation);
 
-// --- With weights out of a texture (CreateCubicWeightTexture)
+// --- With weights out of a texture of kCubicPhases by 2
 
 // One plane: of YUV, then of RGB.
 Result ScaleYuvPlaneCubic(VideoDevice*, SurfaceBase* to, SurfaceBase* from, SurfaceBase* weights,

@@ -21,7 +21,7 @@ Result OverlayBlendPass::Run(VideoDevice* device, VideoResource* from, VideoReso
   const SurfacePlanes& target = *to->GetPlaneSet(kFrame);
   const Result blended = BlendAyuvOverNv12(
       device, target.GetPlane(0), target.GetPlane(1), GetFramePlane(overlay, 0),
-      {.size = rects.to, .fromRect = rects.overlayFrom, .toRect = rects.overlayTo});
+      {.size = rects.to, .fromRect = rects.overlayFrom, .toRect = rects.overlayTo}, 25);
   return blended == kResultOk ? kResultOk : kResultFailed;
 }
 

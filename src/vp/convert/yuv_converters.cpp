@@ -7,12 +7,13 @@
 #include "shader/operations/scaling_draws.h"
 #include "vp/kernels/conversion_kernels.h"
 #include "vp/picture_size.h"
+#include "vp/scale/filter_table.h"
 
 namespace roz {
 
-void ShaderYuvConverter::ReleaseResources(VideoDevice* device) {
-  if (weights_ != nullptr) device->DestroyResource(weights_);
-  weights_ = nullptr;
+void ShaderYuvConverter::ReleaseResources(VideoDevice*) {
+  weights_.Release();
+  hasWeights_ = false;
 }
 
 Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -30,16 +31,13 @@ Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, Video
                             source->GetPlane(2), toRect, fromRect, 0);
   }
   if (!needsTable) return helper_.Execute(device, to, from, toRect, fromRect);
-  if (weights_ == nullptr) {
-    const Result result = CreateCubicWeightTexture(device, &weights_);
-    if (result != kResultOk) {
-      ReleaseResources(device);
-      return result;
-    }
+  if (!hasWeights_) {
+    const Result result = FillCubicFilterTable(device, &weights_);
+    if (result != kResultOk) return result;
+    hasWeights_ = true;
   }
   return ConvertNv12ToRgbCubic(device, target->GetPlane(0), source->GetPlane(0),
-                               source->GetPlane(1), GetFramePlane(weights_, 0), toRect, fromRect,
-                               0);
+                               source->GetPlane(1), weights_.GetPlane(), toRect, fromRect, 0);
 }
 
 Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/resource/work_surface.h"
 #include "vp/processor/passes/yuv_layout_converter.h"
 
 namespace roz {
@@ -12,7 +13,8 @@ class ShaderYuvConverter : public YuvConverter {
                  const FloatRect& fromRect) override;
 
  private:
-  VideoResource* weights_ = nullptr;
+  WorkSurface weights_;
+  bool hasWeights_ = false;
   YuvLayoutConverter helper_;
 };
 

@@ -2,7 +2,7 @@
 
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
-#include "vp/enhance/passes/picture_shaders.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 

@@ -102,17 +102,14 @@ Result ScalingOperation::UpdateFilterTable(VideoDevice* device, const FloatRect&
     next.isSinc = tweaks->GetBool(ROZ_TWEAK("ScalerFilterTable"), next.isSinc);
     next.sharpness = tweaks->GetFloat(ROZ_TWEAK("ScalerSharpness"), next.sharpness);
   }
-  const Result created = filterTable_.Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
-                                             {.heapType = kHeapPreferLocal, .accessKind = 2});
-  if (created != kResultOk) return created;
   const FilterInputs& last = tableInputs_;
   const bool isSame = isTableFilled_ && next.isSinc == last.isSinc &&
                       (!next.isSinc || (next.zoomX == last.zoomX && next.zoomY == last.zoomY &&
                                         next.sharpness == last.sharpness));
   if (isSame) return kResultOk;
-  const Result result = next.isSinc ? FillSincFilterTable(device, filterTable_.Get(), next.zoomX,
+  const Result result = next.isSinc ? FillSincFilterTable(device, &filterTable_, next.zoomX,
                                                           next.zoomY, next.sharpness)
-                                    : FillCubicFilterTable(device, filterTable_.Get());
+                                    : FillCubicFilterTable(device, &filterTable_);
   if (result != kResultOk) return isTableFilled_ ? kResultOk : result;  // the last filter will do
   tableInputs_ = next;
   isTableFilled_ = true;

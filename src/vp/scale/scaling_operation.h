@@ -3,9 +3,9 @@
 #include <memory>
 #include <optional>
 
+#include "core/resource/work_surface.h"
 #include "core/video/color_space.h"
 #include "core/video/hdr_metadata.h"
-#include "vp/enhance/common/work_surface.h"
 #include "vp/scale/directional_scaler.h"
 #include "vp/scale/video_scaler.h"
 

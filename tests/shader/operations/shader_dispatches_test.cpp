@@ -104,14 +104,14 @@ const Expectation kDispatches[] = {
      {}},
     {"ScaleChroma",
      kScaleChroma,
-     "WTCRA",
+     "CRAWT",
      "c0W.2048 c1T.1024 0C.26/int b1A.4x518400 b0R.4x921600 ~R",
      {5, 6},
      {32, 8},
      {40}},
     {"MakeContrastCurve",
      kMakeContrastCurve,
-     "WTYRAC",
+     "YRACWT",
      "c0W.2048 c1T.1024 b0Y.4x2073600 b1R.4x921600 b2A.4x518400 b3C.4x1036800 ~R ~A ~C",
      {1, 1},
      {256, 1},
@@ -168,7 +168,7 @@ const Expectation kDispatches[] = {
      {30}},
     {"ScaleChromaByLuma",
      kScaleChromaByLuma,
-     "WTYCRA",
+     "YCRAWT",
      "c0W.2048 c1T.1024 0Y.26/int 1C.26/int b1A.4x518400 b0R.4x921600 ~R",
      {5, 6},
      {32, 8},
@@ -242,6 +242,49 @@ TEST_P(EveryDispatch, RunsOnEveryFamilyThatHasIt) {
           << u32(variant) << ' ' << operation;
       EXPECT_EQ(scene.log.empty(), !isThere);
     }
+  }
+}
+
+TEST(ShaderDispatches, BindTheSurfacesOfPictureFilters) {
+  struct Row {
+    const ShaderDispatchRow& row;
+    u32 surfaceCount;
+    std::string bindings;
+  } const rows[] = {
+      {kGatherColors, 3, "c0T.1024 c1T.1024 0Y.13/int 1Y.13/int b9Y.4x518400 ~Y"},
+      {kCountColors, 2, "c0T.1024 c1T.1024 b10Y.4x518400 b9Y.4x518400 ~Y"},
+      {kModelColors, 7,
+       "c0T.1024 c1T.1024 b12Y.2x1036800 b10Y.4x518400 b11Y.4x518400 b16Y.4x518400 b14Y.4x518400 "
+       "b13Y.4x518400 b15Y.4x518400 ~Y"},
+      {kMakeColorTable, 5,
+       "c0T.1024 c1T.1024 b13Y.4x518400 b10Y.4x518400 b12Y.4x518400 b11Y.4x518400 b14Y.4x518400 "
+       "~Y"},
+      {kEnhanceColors, 9,
+       "c0T.1024 c1T.1024 c2Y.1920 0Y.13/int 1Y.13/int b12Y.4x518400 b13Y.4x518400 b11Y.4x518400 "
+       "b14Y.4x518400 b10Y.4x518400 b15Y.4x518400 ~Y"},
+      {kMakeRegionTables, 3, "c0T.1024 c1T.1024 b12Y.4x518400 b13Y.4x518400 b14Y.4x518400 ~Y"},
+      {kCopyPlane, 2, "c0T.1024 c1T.1024 0Y.34/int b0Y.16x129600 ~Y"},
+      {kCountPictureLuma, 2, "c0T.1024 c1T.1024 0Y.26/int b9Y.4x518400 ~Y"},
+      {kMapAndCountLuma, 4,
+       "c0T.1024 c1T.1024 0Y.26/int b12Y.4x518400 b11Y.4x518400 b10Y.4x518400 ~Y"},
+      {kApplyDetailLevels, 2, "c0T.1024 c1T.1024 b10Y.1x2073600 b11Y.4x518400 ~Y"},
+      {kFindFirstDetailLevel, 5,
+       "c0T.1024 c1T.1024 b14Y.4x518400 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 b10Y.1x2073600 "
+       "~Y"},
+      {kFindNextDetailLevel, 8,
+       "c0T.1024 c1T.1024 b17Y.4x518400 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 b10Y.1x2073600 "
+       "b14Y.4x518400 b15Y.1x2073600 b16Y.1x2073600 ~Y"},
+      {kFindLastDetailLevel, 5,
+       "c0T.1024 c1T.1024 b14Y.4x518400 b10Y.1x2073600 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 "
+       "~Y"},
+      {kCorrectChroma, 3, "c0T.1024 c1T.1024 0Y.26/int 1Y.26/int b10Y.4x518400 ~Y"}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.row.operation);
+    DrawScene scene;
+    std::vector<SurfaceBase*> surfaces(row.surfaceCount, &scene.luma);
+    surfaces.insert(surfaces.end(), 2, &scene.table);
+    EXPECT_EQ(RunShaderDispatch(&scene.device, row.row, surfaces, 5, 6), kResultOk);
+    EXPECT_EQ(scene.log, row.bindings);
   }
 }
 

@@ -270,13 +270,13 @@ const DrawExpectation kDraws[] = {
     // --- Blending
     {"OverlayBlendLuma", 26,
      [](DrawScene& s) {
-       return RunOverlayBlendLuma(&s.device, &s.luma, &s.rgb, {kPicture, kScreen, kPart}, 26);
+       return BlendAyuvOverLuma(&s.device, &s.luma, &s.rgb, {kPicture, kScreen, kPart}, 26);
      },
      "0Y.1:0444 1R.26:2103/f1 >0Y.1.0 ~Y", kPart,
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {1920, 1080, 0, 0}},
     {"OverlayBlendChroma", 25,
      [](DrawScene& s) {
-       return RunOverlayBlendChroma(&s.device, &s.chroma, &s.rgb, {kPicture, kScreen, kPart}, 25);
+       return BlendAyuvOverChroma(&s.device, &s.chroma, &s.rgb, {kPicture, kScreen, kPart}, 25);
      },
      "0C.7:0144 1R.26:1023/f1 >0C.7.0 ~C", {48, 32, 368, 212},
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {960, 540, 0, 0}},
@@ -373,7 +373,7 @@ TEST(RunShaderDraw, DrawsRectanglesOutOfTheCallersVertices) {
 
 TEST(OverlayBlend, LeavesTheChromaWhenTheLumaFails) {
   DrawScene scene(GpuVariant::k130a);  // lacks operation 25
-  EXPECT_EQ(BlendAyuvOverNv12(&scene.device, &scene.luma, &scene.chroma, &scene.rgb, {}),
+  EXPECT_EQ(BlendAyuvOverNv12(&scene.device, &scene.luma, &scene.chroma, &scene.rgb, {}, 25),
             kResultFailed);
   EXPECT_EQ(scene.log, "");
 }

@@ -10,9 +10,9 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/blend_draws.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_tweaks.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {

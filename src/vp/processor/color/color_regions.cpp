@@ -6,7 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
-#include "vp/processor/passes/dispatch_rows.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 namespace {

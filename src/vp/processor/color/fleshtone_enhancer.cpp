@@ -9,8 +9,8 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -128,8 +128,8 @@ Result FleshtoneEnhancer::Measure(VideoDevice* device, SurfaceBase* chroma, Surf
                                   const ColorArea& area, SurfaceBase* histograms, u32 scale) {
   Result result = measurePass_.SetThreads(device, area.CountBlocksAcross(), area.CountBlocksDown());
   if (result == kResultOk) {
-    ConstantRegisters constants;
-    result = measurePass_.SetConstants(device, area.AddTo(constants, 1, 5).Get());
+    ConstantWords constants;
+    result = measurePass_.SetConstants(device, area.AddTo(constants, 16, 80));
   }
   if (result == kResultOk) result = measurePass_.Run(device, {luma, chroma, measures_.GetPlane()});
 

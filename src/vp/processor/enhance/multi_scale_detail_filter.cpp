@@ -14,8 +14,8 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {

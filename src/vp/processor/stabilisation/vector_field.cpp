@@ -125,20 +125,11 @@ Result VectorPredictor::Start(VideoDevice* device, VideoResource* places, const 
   constexpr u32 kGroupWidth = 16, kGroupHeight = 4;
   // A whole group for each block, whatever the size of the picture that is predicted.
   const u32 across = level.level.blocksAcross, down = level.level.blocksDown;
-  const ConstantWord words[] = {{0, across * kGroupWidth},
-                                {4, down * kGroupHeight},
-                                {8, 1u},
-                                {12, 2u},
-                                {16, kGroupWidth},
-                                {20, kGroupHeight},
-                                {24, 1u},
-                                {32, across},
-                                {36, down},
-                                {40, 1u},
-                                {84, 0.5f},
-                                {88, 1.0f},
-                                {92, 2.0f}};
-  Result result = threads_.Write(device, words);
+  Result result = threads_.WriteThreads(device, {.width = across * kGroupWidth,
+                                                 .height = down * kGroupHeight,
+                                                 .groupWidth = kGroupWidth,
+                                                 .groupHeight = kGroupHeight,
+                                                 .hasFractions = true});
   if (result == kResultOk) result = sums_.Write(device, {});
   return result == kResultOk ? Run(device, kStartPrediction, level.level, {places, level.record})
                              : result;

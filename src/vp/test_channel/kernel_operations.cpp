@@ -2,10 +2,14 @@
 #include <array>
 #include <vector>
 
+#include "compute/kernel_library.h"
+#include "core/device/video_device.h"
+#include "shader/engine/shader_engine.h"
 #include "vp/enhance/passes/picture_kernels.h"
-#include "vp/operations/operation_row.h"
+#include "vp/test_channel/operation_row.h"
 
-// Operations that are one kernel each, with the caller's surfaces and words in its order.
+// Operations that are one kernel each, with the caller's surfaces and words in its order, and a
+// list of the programs that the GPU has.
 namespace roz {
 namespace {
 
@@ -58,7 +62,7 @@ constexpr KernelOperation kOperations[] = {
     {184, kMapBlur, 6, 4},
     {185, kBLPF, 3, 3}};
 
-Result RunOperation(const PipelineCall& call) {
+Result RunOperation(const OperationCall& call) {
   const KernelOperation& operation =
       *std::ranges::find(kOperations, call.operation, &KernelOperation::id);
   std::vector<VideoResource*> surfaces(call.surfaces.begin(), call.surfaces.end());
@@ -72,23 +76,55 @@ Result RunOperation(const PipelineCall& call) {
   return RunPictureKernel(call.device, operation.kernel, surfaces, values);
 }
 
+// --- What there is
+
+struct ProgramState {
+  u8 isAvailable, isCompute, isGraphics, isKernel;
+  u32 operation;
+  u32 kernel;  // the caller's question
+};
+static_assert(sizeof(ProgramState) == 12);
+
+Result ListPrograms(const OperationCall& c) {
+  if (c.device->kernelLibrary == nullptr || c.device->shaderEngine == nullptr) return kResultFailed;
+  const std::span<const KernelEntry> kernels = c.device->kernelLibrary->GetKernelList();
+  auto* const states = reinterpret_cast<ProgramState*>(c.parameters);
+  for (u32 i = 0; i < kShaderOperationCount; ++i) {
+    const OperationSlot slot = c.device->shaderEngine->GetOperationSlot(i);
+    ProgramState& state = states[i];
+    state.isAvailable = slot.isAvailable;
+    state.isCompute = slot.isCompute;
+    state.isGraphics = slot.isGraphics;
+    state.operation = slot.operation;
+    if (state.kernel == 0) continue;
+    const bool isThere =
+        std::ranges::find(kernels, state.kernel, &KernelEntry::id) != kernels.end();
+    state.isAvailable = state.isKernel = isThere;
+  }
+  return kResultOk;
+}
+
+constexpr u16 kStateBytes = kShaderOperationCount * sizeof(ProgramState);
+
 // --- Those that take them in another form
 
 constexpr OperationRow kOthers[] = {
     {160, 2, 0,
-     [](const PipelineCall& call) {
+     [](const OperationCall& call) {
        return RunPictureKernel(call.device, kFRCZW_BlurSeparate,
                                {call.surfaces[1], call.surfaces[0]});
      }},
     {186, 7, 8,
-     [](const PipelineCall& call) {
+     [](const OperationCall& call) {
        const KernelValue values[] = {call.GetWord(0), f32(i32(call.GetWord(1)))};
        return RunPictureKernel(call.device, kUpscaleAndMNR, call.surfaces, values);
      }},
-    {187, 4, 1, [](const PipelineCall& call) {
+    {187, 4, 1,
+     [](const OperationCall& call) {
        const KernelValue isOdd = u32(call.GetByte(0));
        return RunPictureKernel(call.device, kCalcDiffAndWave, call.surfaces, {&isOdd, 1});
-     }}};
+     }},
+    {202, 0, kStateBytes, ListPrograms}};
 
 constexpr auto kRows = [] {
   std::array<OperationRow, std::size(kOperations) + std::size(kOthers)> rows;

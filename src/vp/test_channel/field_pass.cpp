@@ -1,4 +1,4 @@
-#include "shader/pipeline/field_pass_runners.h"
+#include "vp/test_channel/field_pass.h"
 
 #include <algorithm>
 #include <memory>

@@ -2,7 +2,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "vp/operations/operation_row.h"
+#include "vp/test_channel/operation_row.h"
 
 namespace roz {
 

@@ -1,4 +1,4 @@
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,6 +28,23 @@ Result ConstantBlock::Write(VideoDevice* device, std::span<const ConstantWord> w
   return result;
 }
 
+Result ConstantBlock::WriteThreads(VideoDevice* device, const ThreadGrid& grid) {
+  const ConstantWord words[] = {{0, grid.width},
+                                {4, grid.height},
+                                {8, grid.depth},
+                                {12, grid.dimensions},
+                                {16, grid.groupWidth},
+                                {20, grid.groupHeight},
+                                {24, 1u},
+                                {32, grid.width / grid.groupWidth},
+                                {36, grid.height / grid.groupHeight},
+                                {40, grid.depth},
+                                {84, 0.5f},
+                                {88, 1.0f},
+                                {92, 2.0f}};
+  return Write(device, {words, std::size(words) - (grid.hasFractions ? 0 : 3)});
+}
+
 void ConstantBlock::Release() {
   surface_.Release();
   isWritten_ = false;
@@ -41,22 +58,16 @@ Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height, u32 di
 
 Result ShaderPass::SetGroups(VideoDevice* device, u32 across, u32 down, u32 groupWidth,
                              u32 groupHeight, u32 dimensions) {
+  return SetGroups(device, across, down,
+                   {across * groupWidth, down * groupHeight, groupWidth, groupHeight,
+                    row_.fixedGroups[2], dimensions});
+}
+
+Result ShaderPass::SetGroups(VideoDevice* device, u32 across, u32 down, ThreadGrid counted) {
+  counted.hasFractions = hasFractions_;
   groupsX_ = across;
   groupsY_ = down;
-  const ConstantWord words[] = {{0, groupsX_ * groupWidth},
-                                {4, groupsY_ * groupHeight},
-                                {8, u32(row_.fixedGroups[2])},
-                                {12, dimensions},
-                                {16, groupWidth},
-                                {20, groupHeight},
-                                {24, 1u},
-                                {32, groupsX_},
-                                {36, groupsY_},
-                                {40, u32(row_.fixedGroups[2])},
-                                {84, 0.5f},
-                                {88, 1.0f},
-                                {92, 2.0f}};
-  return threads_.Write(device, {words, std::size(words) - (hasFractions_ ? 0 : 3)});
+  return threads_.WriteThreads(device, counted);
 }
 
 Result ShaderPass::Run(VideoDevice* device, std::initializer_list<SurfaceBase*> surfaces,
@@ -64,15 +75,9 @@ Result ShaderPass::Run(VideoDevice* device, std::initializer_list<SurfaceBase*> 
   constexpr size_t kMostSurfaces = 12;
   SurfaceBase* all[kMostSurfaces + 2];
   if (surfaces.size() > kMostSurfaces) return kResultFailed;
-  SurfaceBase** next = all;
-  const auto addConstants = [&] {
-    *next++ = threads_.GetPlane();
-    *next++ = constants_.GetPlane();
-  };
-  const bool hasConstantsFirst = row_.constants[0] == 0;
-  if (hasConstantsFirst) addConstants();
-  next = std::ranges::copy(surfaces, next).out;
-  if (!hasConstantsFirst) addConstants();
+  SurfaceBase** next = std::ranges::copy(surfaces, all).out;
+  *next++ = threads_.GetPlane();
+  *next++ = constants_.GetPlane();
   return RunShaderDispatch(device, row_, {all, next}, groupsX_, groupsY_, alternative);
 }
 

@@ -5,8 +5,7 @@
 #include "vp/hdr/hdr_scaler.h"
 #include "vp/hdr/hdr_tone_mapper.h"
 #include "vp/hdr/p010_converter.h"
-#include "vp/operations/operation_rects.h"
-#include "vp/operations/operation_row.h"
+#include "vp/test_channel/operation_row.h"
 
 // Steps of HDR processing, with parameters as the applications lay them out.
 namespace roz {
@@ -34,7 +33,7 @@ struct P010ConversionParams {
 static_assert(sizeof(P010ConversionParams) == 48);
 
 template <typename Params>
-Params Read(const PipelineCall& call) {
+Params Read(const OperationCall& call) {
   Params params;
   std::memcpy(static_cast<void*>(&params), call.parameters, sizeof(params));
   return params;
@@ -57,7 +56,7 @@ ColorSpace ReadColor(const u32* words) {
 }
 
 // Unlike the others, these write to the second surface.
-Result Convert(const PipelineCall& call) {
+Result Convert(const OperationCall& call) {
   constexpr u32 kToRgb = 351;
   const auto params = Read<HdrOperationParams>(call);
   if (params.size != sizeof(params) || params.source == nullptr || params.target == nullptr) {
@@ -84,7 +83,7 @@ Result Convert(const PipelineCall& call) {
   return scaler.RunCombined(call.device, picture, matrix);
 }
 
-Result MapTones(const PipelineCall& call) {
+Result MapTones(const OperationCall& call) {
   const auto params = Read<HdrToneMapParams>(call);
   VideoResource *const to = call.surfaces[1], *const from = call.surfaces[0];
   return HdrToneMapper().Run(call.device, to, from, FloatRect::FromSize(to->width, to->height),
@@ -92,7 +91,7 @@ Result MapTones(const PipelineCall& call) {
                              params.stream, params.display);
 }
 
-Result ConvertP010(const PipelineCall& call) {
+Result ConvertP010(const OperationCall& call) {
   constexpr u32 kTransfers = 3;
   const auto params = Read<P010ConversionParams>(call);
   const OperationRects rects = OperationRects::FromIntegers(call);
@@ -102,12 +101,14 @@ Result ConvertP010(const PipelineCall& call) {
                             matrix, {.transfer = transfer, .outputScale = f32(params.scale)});
 }
 
-constexpr OperationRow kRows[] = {{201, 2, sizeof(HdrToneMapParams), MapTones},
-                                  {348, 2, sizeof(P010ConversionParams), ConvertP010},
-                                  {351, 2, sizeof(HdrOperationParams), Convert},
-                                  {352, 2, sizeof(HdrOperationParams), Convert},
-                                  {353, 2, sizeof(HdrOperationParams), Convert},
-                                  {354, 2, sizeof(HdrOperationParams), Convert}};
+constexpr OperationRow::Options kHdr = {.needed = &Gpu::hasHdrKernels};
+
+constexpr OperationRow kRows[] = {{201, 2, sizeof(HdrToneMapParams), MapTones, kHdr},
+                                  {348, 2, sizeof(P010ConversionParams), ConvertP010, kHdr},
+                                  {351, 2, sizeof(HdrOperationParams), Convert, kHdr},
+                                  {352, 2, sizeof(HdrOperationParams), Convert, kHdr},
+                                  {353, 2, sizeof(HdrOperationParams), Convert, kHdr},
+                                  {354, 2, sizeof(HdrOperationParams), Convert, kHdr}};
 
 }  // namespace
 

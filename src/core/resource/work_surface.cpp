@@ -1,4 +1,4 @@
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
