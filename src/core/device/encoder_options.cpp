@@ -1,10 +1,10 @@
 #include "core/device/encoder_options.h"
 
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
-#include "d3d9/decode/decode_queries.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/family_features.h"
 #include "gpu/family/gpu_family_factory.h"
 

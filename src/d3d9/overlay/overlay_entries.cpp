@@ -1,8 +1,8 @@
 #include "d3d9/overlay/overlay_entries.h"
 
+#include "core/adapter/device_worker.h"
 #include "core/device/device_shell.h"
 #include "core/make.h"
-#include "d3d9/device/device_worker.h"
 #include "d3d9/device/dx9_video_device.h"
 #include "d3d9/overlay/overlay9.h"
 #include "d3d9/overlay/overlay_controller.h"

@@ -1,11 +1,11 @@
 #include "d3d9/services/shader_timing_test_service.h"
 
+#include "core/adapter/device_worker.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "d3d9/device/device_worker.h"
-#include "d3d9/services/shader_test.h"
+#include "frontend/shader_test.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"

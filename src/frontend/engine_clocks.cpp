@@ -1,4 +1,4 @@
-#include "d3d9/device/engine_clocks.h"
+#include "frontend/engine_clocks.h"
 
 #include <algorithm>
 

@@ -20,13 +20,4 @@ class DecodeCapsQuery : public RootObject {
 
 Result QueryDecodeCapsInfo(VideoDevice*, DecodeCapsInfo* out);
 
-bool IsHevcDecodeGuidEnabled(const DeviceShell&, const Guid&);
-
-// Whether the kernel driver refuses decoders.
-bool QueryDecodeEscapeFlag(VideoDevice*);
-
-// Some adapters decode MPEG-2 only in small pictures. Those beyond high definition have a limit of
-// their own.
-bool IsBeyondMpeg2Limit(const GpuFamilyCaps&, u32 codec, u32 width, u32 height);
-
 }  // namespace roz

@@ -1,4 +1,4 @@
-#include "d3d9/device/adapter_description.h"
+#include "core/adapter/adapter_description.h"
 
 #include <gtest/gtest.h>
 
