@@ -31,11 +31,6 @@ class Dx9DecodeHandle : public SlotTableBase, public DecoderSession {
   HResult CreateOutputSurface(VideoDevice* device, const DxvaPrivateBuffer& in,
                               const DxvaPrivateBuffer& out);
 };
-std::unique_ptr<KdxDecoder> decoder_;
-std::unique_ptr<DecodeDeviceWrapper> stream_;  // works on the decoder
-bool isRegistered_ = false;                    // as a user of clocks
-DecodeBufferBatch buffers_;
-};
 
 HResult CreateDecodeDevice(HostDevice host, D3DDDIARG_CREATEDECODEDEVICE* arguments);
 HResult DestroyDecodeDevice(HostDevice host, void* decoder);

@@ -30,11 +30,6 @@ enum OverlayState : u32 { kStateCreated = 1, kStateSecondPlaneOn = 2, kStateSeco
 
 constexpr u32 kLargestSecondWidth = 1024, kLargestSecondHeight = 768;
 
-struct ShortBlock {
-  u32 size = sizeof(ShortBlock), words[7] = {};
-};
-static_assert(sizeof(ShortBlock) == 32);
-
 constexpr FloatRect ToFloats(const HostRect& rect) {
   return {f32(rect.left), f32(rect.top), f32(rect.right), f32(rect.bottom)};
 }
@@ -61,8 +56,8 @@ DeviceContext& GetMainContext(VideoDevice& device) {
 // --- Surfaces
 
 bool Overlay9::SurfaceQueue::HasFree(VideoDevice& device, const OverlayController& owner) const {
-  const ShortBlock in = {.words = {plane}};
-  ShortBlock out;
+  const OverlayEscapeBlock in = {.words = {plane}};
+  OverlayEscapeBlock out;
   const u32 status = device.SendEscape(kEscapeFlipCount, sizeof(in), &in, sizeof(out), &out, 0);
   const u32 completedCount = status == 0 ? out.words[0] : ~0u;
   // The driver also counts flips to a surface that was shown already, so it may be ahead.
@@ -334,9 +329,9 @@ void Overlay9::SendState(u32 state) {
   VideoResource* const surface = secondPlane_ != nullptr ? secondPlane_->GetSurface(0) : nullptr;
   const SurfacePlanes* const planes = surface != nullptr ? surface->GetPlaneSet(kFrame) : nullptr;
   const SurfaceBase* const plane = planes != nullptr ? planes->GetPlane(0) : nullptr;
-  const ShortBlock in = {
+  const OverlayEscapeBlock in = {
       .words = {state, secondWidth_, secondHeight_, plane != nullptr ? plane->pitch : 0}};
-  ShortBlock out;
+  OverlayEscapeBlock out;
   device_.SendEscape(kEscapeState, sizeof(in), &in, sizeof(out), &out, 0);
 }
 

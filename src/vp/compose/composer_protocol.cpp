@@ -27,10 +27,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
 enum StereoType : u32 {
   kStereoFrames = 1,  // two pictures, like 7
   kStereoRows = 2,    // both in one, like the next two
@@ -126,8 +122,8 @@ u32 PcomComposer::GetCaps(VideoDevice* device, const PcomCapsQuery* query, PcomC
                (HasYuvOverlay(*device, variant_) ? u32(kPcomCapsYuvOverlay) : 0);
   caps.reserved12 = 0xFFFFFFFF;
   caps.planeCount = 4;
-  caps.mainFormats = caps.subFormats = ListFormats({FourCc("NV12"), FourCc("YUY2")});
-  caps.rgbFormats[0] = caps.rgbFormats[1] = ListFormats({FourCc("ARGB")});
+  caps.mainFormats = caps.subFormats = ListFormats({MakeFourCc("NV12"), MakeFourCc("YUY2")});
+  caps.rgbFormats[0] = caps.rgbFormats[1] = ListFormats({MakeFourCc("ARGB")});
   for (u32 type = 1; type <= kStereoAnaglyph; ++type) {
     if (IsStereoSupported(type)) caps.stereoTypes[caps.stereoCount++] = type;
   }
