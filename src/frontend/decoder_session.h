@@ -32,7 +32,7 @@ class DecoderSession {
   Guid guid_;
   EngineKind engine_ = {};
   std::unique_ptr<KdxDecoder> decoder_;
-  std::unique_ptr<DecodeDeviceWrapper> stream_;  // works on the decoder
+  std::unique_ptr<DecodeStream> stream_;  // works on the decoder
   DecodeBufferBatch buffers_;
 
  private:

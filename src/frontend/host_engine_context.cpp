@@ -5,7 +5,7 @@
 
 #include "capability/manager/cap_event_front_end.h"
 #include "core/device/device_shell.h"
-#include "core/device/kind_id_table.h"
+#include "core/device/engine_use_ids.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -80,12 +80,12 @@ u32 HostEngineContext::GetFlags(u32 priority) const {
 
 // By its tag the capability manager knows an engine that the kernel driver powers by context.
 Result HostEngineContext::TakePowerTag() {
-  if (IsKexKind(kind) || IsHostKind(kind) || !device_.QueryKmdFlag() ||
+  if (IsKexKind(kind) || IsHostKind(kind) || !device_.DriverManagesPower() ||
       device_.GetSettingValue(kSetting_Cm_EnableContextBasedPowerManagement) != 0) {
     return kResultOk;
   }
   u32 tag = 0;
-  Result result = device_.QueryKmdValue(0, 0, &tag);
+  Result result = device_.RequestContextClocks(0, 0, &tag);
   if (result == kResultOk && tag != 0) result = device_.shell->capEvents->AddClockClient(tag);
   if (result == kResultOk) {
     powerTag_ = tag;

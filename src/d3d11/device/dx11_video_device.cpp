@@ -37,7 +37,7 @@ Result Dx11DeviceOptions::LoadSettings(DeviceShell& shell) {
   inputBufferCount = 16;
   disableRenaming = false;
   delayedCreate = true;
-  return DeviceOptions::LoadSettings(shell);
+  return DecodeBufferOptions::LoadSettings(shell);
 }
 
 // --- Life
@@ -158,7 +158,7 @@ u32 Dx11VideoDevice::SendEscape(u32 code, u32 inBytes, const void* in, u32 outBy
   return SendEscapeEx(code, inBytes, in, outBytes, out, flags & ~u32(kEscapeHasContext), 0);
 }
 
-bool Dx11VideoDevice::IsHostState1() {
+bool Dx11VideoDevice::IsExclusive() {
   constexpr u32 kExclusive = 2;
   HostWords<64> block;
   const auto query = GetHostCallbacks11().queryState;

@@ -231,7 +231,7 @@ HResult NotifyResourceState(VideoDevice* device, const ResourceStateNotice11* no
   if (device == nullptr || notice == nullptr || result == nullptr) return kHrFail;
   const VersionedInput<ResourceStateNotice11> in(notice);
   if (in->resource == nullptr || !in->resource->IsNv12Family()) return kNotHandled;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if ((in->flags & kWorkEnds) != 0 && writer != nullptr) {
     writer->FinishFrame(device);
   }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 #include "frontend/decoder_session.h"
 #include "platform/host/d3d9_ddi.h"
 
@@ -8,9 +8,9 @@ namespace roz {
 
 // What the Direct3D 9 host gets as a decoder. Where the adapter lacks the codec it is empty: hosts
 // are used to that, and its frames fail.
-class Dx9DecodeHandle : public SlotTableBase, public DecoderSession {
+class Dx9DecodeHandle : public NotificationReceiver, public DecoderSession {
  public:
-  // This and Release under the guard for kRegistryDecodeCreate, which the handle must be attached
+  // This and Release under the guard for kNotifyDecodeCreate, which the handle must be attached
   // for: other decoders of the device wait meanwhile.
   HResult Create(VideoDevice* device, const D3DDDIARG_CREATEDECODEDEVICE& arguments);
   void AttachToEvents(VideoDevice* device);
