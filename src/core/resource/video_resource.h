@@ -158,4 +158,7 @@ class VideoResource : public RootObject {
   std::unique_ptr<UnderlayRegistration> underlayRegistration_;
 };
 
+// A plane of the whole picture; null where there is none.
+SurfaceBase* GetFramePlane(VideoResource* resourceOrNull, u32 index);
+
 }  // namespace roz

@@ -111,11 +111,11 @@ struct H264EncodeConfigRecord {
   bool flag = false;
   u32 pairs[8] = {};  // 1A, 1B, 2A ... 4B
   u32 mask = 0;
-  bool flagA = false;
+  bool configFlagA = false;
   u32 level = 0;
-  bool flagB = false, flagC = false;
+  bool configFlagB = false, configFlagC = false;
   i32 offsetA = 0, offsetB = 0;
-  bool flagD = false;
+  bool configFlagD = false;
 };
 
 }  // namespace roz

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/float_rect.h"
+#include "platform/rounding.h"
 #include "vp/processor/stabilisation/histogram_analyzer.h"
 
 namespace roz {
@@ -139,7 +140,7 @@ void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
       votes[u32(cell)] += std::exp(-kNearness * distance) * block.weight;
     }
     const f32* const best = std::ranges::max_element(votes);
-    const i32 cell = *best > 0 ? i32(best - votes) : kCells * (kCells + 1) / 2;
+    const i32 cell = *best > 0 ? i32(best - votes) : kCells * DivideUp(kCells, 2);
     const i32 dx = cell % kCells - kCells / 2, dy = cell / kCells - kCells / 2;
     return {left - ClampToBlock(dx, level.blockWidth),
             top - ClampToBlock(dy, level.blockHeight),

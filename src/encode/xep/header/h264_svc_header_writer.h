@@ -1,6 +1,6 @@
 #pragma once
 
-#include "encode/h264/h264_header_writer_base.h"
+#include "encode/xep/header/h264_header_writer_base.h"
 #include "encode/xep/header/intra_refresh_window.h"
 
 namespace roz {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "encode/h264/h264_syntax_writers.h"
 #include "encode/pipeline/encode_stage.h"
 #include "encode/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/header/context_buffer.h"
+#include "encode/xep/header/h264_syntax_writers.h"
 
 namespace roz {
 
