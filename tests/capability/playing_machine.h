@@ -6,12 +6,12 @@
 
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
+#include "capability/manager/dx11_video_processor.h"
 #include "core/adapter/device_worker.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/os/power_services.h"
 #include "core/settings/driver_settings.h"
-#include "d3d11/processor/dx11_video_processor.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
 #include "standin/dx9_host.h"

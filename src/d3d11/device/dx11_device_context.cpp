@@ -208,17 +208,17 @@ void Dx11DeviceContext::AddFixedPatchPair(u32 value) {
 // --- Escapes
 
 u32 Dx11DeviceContext::Escape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) {
-  return device_.SendEscapeEx(code, inBytes, in, outBytes, out, kEscapeHasContext, hostContext_);
+  return device_.SendEscapeEx(code, inBytes, in, outBytes, out, kEscapeHasEngine, hostContext_);
 }
 
 u32 Dx11DeviceContext::GetEngineType() const { return GetEngineNode(kind).type; }
 
 u32 Dx11DeviceContext::SendOperation(const EngineOperation& in, const u32* hostReference,
                                      u32 answer[16]) {
-  u32 flags = kEscapeHasContext, context = hostContext_;
+  u32 flags = kEscapeHasEngine, context = hostContext_;
   if (in.code == EngineOperation::kQuery) context = 0;  // it concerns the engine
   if (hostReference != nullptr) {
-    flags |= kEscapeFlag2;
+    flags |= kEscapeHasExtra;
     context = *hostReference;
   }
   return device_.SendEscapeEx(kEscapeEngineOperation, sizeof(in), &in, 16 * sizeof(u32), answer,

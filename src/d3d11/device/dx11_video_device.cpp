@@ -139,9 +139,9 @@ u32 Dx11VideoDevice::SendEscapeEx(u32 code, u32 inBytes, const void* in, u32 out
     const HostEscapeDescriptor11 descriptor = {
         .buffer = buffer.get(),
         .bufferBytes = u32(bytes),
-        .atOnce = (flags & kEscape11AtOnce) != 0,
-        .hostContext = (flags & kEscapeHasContext) != 0 ? context : 0,
-        .flag2 = (flags & kEscapeFlag2) != 0};
+        .atOnce = (flags & kEscapeAtOnce) != 0,
+        .hostContext = (flags & kEscapeHasEngine) != 0 ? context : 0,
+        .flag2 = (flags & kEscapeHasExtra) != 0};
     Lock(4);
     const u32 result = escape(hostDevice, &descriptor);
     Unlock(4);
@@ -155,7 +155,7 @@ u32 Dx11VideoDevice::SendEscapeEx(u32 code, u32 inBytes, const void* in, u32 out
 
 u32 Dx11VideoDevice::SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                                 u32 flags) {
-  return SendEscapeEx(code, inBytes, in, outBytes, out, flags & ~u32(kEscapeHasContext), 0);
+  return SendEscapeEx(code, inBytes, in, outBytes, out, flags & ~u32(kEscapeHasEngine), 0);
 }
 
 bool Dx11VideoDevice::IsExclusive() {

@@ -10,8 +10,6 @@
 
 namespace roz {
 
-enum EscapeFlags11 : u32 { kEscape11AtOnce = 1, kEscapeHasContext = 2, kEscapeFlag2 = 4 };
-
 class Dx11DeviceOptions : public DecodeBufferOptions {
  public:
   Result LoadSettings(DeviceShell&) override;

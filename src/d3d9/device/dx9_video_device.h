@@ -5,8 +5,6 @@
 
 namespace roz {
 
-enum EscapeFlags : u32 { kEscapeAtOnce = 1, kEscapeHasEngine = 2, kEscapeHasExtra = 4 };
-
 // The video device of the Direct3D 9 host.
 class Dx9VideoDevice : public VideoDevice {
  public:
