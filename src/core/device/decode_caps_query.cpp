@@ -47,12 +47,4 @@ Result DecodeCapsQuery::Initialize(VideoDevice* device) {
   return kResultOk;
 }
 
-u32 DecodeCapsQuery::GetCapsWord(VideoDevice* device, u32 index) const {
-  if (index < std::size(capsWords)) return capsWords[index];
-  DecodeCapsInfo info;
-  return index < std::size(info.words) && QueryDecodeCapsInfo(device, &info) == kResultOk
-             ? info.words[index]
-             : 0;
-}
-
 }  // namespace roz

@@ -18,6 +18,8 @@ namespace roz {
 // Whether a request goes past those that wait, whether it names an engine, and a use of that.
 enum EscapeFlags : u32 { kEscapeAtOnce = 1, kEscapeHasEngine = 2, kEscapeHasExtra = 4 };
 
+class EngineUseIds;
+
 // All that work on one host device needs. The front ends derive from it and supply what only they
 // can ask of their host. Initialize makes the members, Teardown releases them in order, also after
 // a failure.

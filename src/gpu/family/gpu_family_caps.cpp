@@ -379,12 +379,6 @@ u32 GpuFamilyCaps::GetOutputFormats(u32 codec, ResourceFormat out[2]) const {
   return 1;
 }
 
-bool GpuFamilyCaps::IsOutputFormatSupported(u32 codec, ResourceFormat format) const {
-  if (block_.abilities.downscale.max == 0) return false;
-  return (format == ResourceFormat::NV12 && (codec & (kCodecH264 | kHevcCodecs)) != 0) ||
-         (format == ResourceFormat::P010 && codec == kCodecHevcMain10);
-}
-
 bool GpuFamilyCaps::IsSizeSupported(u32 width, u32 height, u32 codec) const {
   if (sizeCheckDisabled) return true;
   const PictureSize largest = GetLargestPicture(block_.sizes, codec);

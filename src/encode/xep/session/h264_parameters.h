@@ -94,8 +94,6 @@ struct H264PictureControlBlock {
 static_assert(sizeof(H264PictureControlBlock) == 60);
 
 // Records for the firmware.
-using H264SessionInitRecord = SessionInitRecord;
-
 struct H264ConfigRecord {
   u32 constrainedIntraPred = 0;
   bool cabac = false;

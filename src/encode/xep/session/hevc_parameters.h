@@ -111,8 +111,6 @@ struct HevcHdrMetadataBlock {
 static_assert(sizeof(HevcHdrMetadataBlock) == 56);
 
 // Records for the firmware.
-using HevcSessionInitRecord = SessionInitRecord;
-
 struct HevcCodingToolsRecord {
   u32 log2MinCodingBlockSizeMinus3 = 0;
   bool amp = false, strongIntraSmoothing = false;
