@@ -16,6 +16,8 @@
 
 // The three decisions: what the model can do at all, what it could do for a plain stream on the
 // present displays, and what it does for the streams there are.
+#include "platform/rounding.h"
+
 namespace roz {
 namespace {
 
@@ -129,7 +131,7 @@ void AFSCore::FillDisplayInputs(VideoDevice* device) {
   }
   inputs_.actualDstHeight = inputs_.dstHeight;
   if (inputs_.dstHeight != 0) {
-    inputs_.actualDstWidth = u32DivideUp(pixels, inputs_.dstHeight);
+    inputs_.actualDstWidth = u32(DivideUp(pixels, inputs_.dstHeight));
   }
   inputs_.dstWidth = inputs_.actualDstWidth;
 }

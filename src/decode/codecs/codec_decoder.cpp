@@ -25,8 +25,6 @@ constexpr u64 kLargestSessionBuffer = 0x7FFFFFFF;
 
 constexpr u8 kH264StartCode[] = {0, 0, 1}, kVc1SliceCode[] = {0, 0, 1, 0x0D};
 
-template <typename Value>
-
 u32 ReadWord(const u8* from) {
   u32 word;
   std::memcpy(&word, from, sizeof(word));

@@ -103,9 +103,9 @@ void CommandWriter::SetRegisters(VideoDevice* device, const RegisterSpace& space
     ROZ_LOG(kLogDeviceContext);
     return;
   }
-  const bool isCompute = isCompute && space.opcode == kPacketSetShRegister;
+  const bool ofCompute = isCompute && space.opcode == kPacketSetShRegister;
   WritePacket(device,
-              {PacketHeader(space.opcode, count + 2, isCompute),
+              {PacketHeader(space.opcode, count + 2, ofCompute),
                index << 28 | ((reg - space.first) & 0xFFFF)},
               {}, values, count);
 }
