@@ -21,8 +21,6 @@ namespace roz {
 
 namespace {
 
-constexpr u32 kReadRegister = 0x03000301;
-
 // True when the countdown reaches the call that is to fail.
 bool IsDue(u32& countdown) { return countdown != 0 && --countdown == 0; }
 
@@ -407,16 +405,6 @@ u8* FakeVideoDevice::GetPixels(VideoResource* resource, u32 plane) {
 u32 FakeVideoDevice::SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                                 u32) {
   return isLost ? 1 : driver.Call(code, inBytes, in, outBytes, out);
-}
-
-u32 FakeVideoDevice::SendGenericEscape(u32 inBytes, const void* in, u32 outBytes, void* out) {
-  return SendEscape(0x03000000, inBytes, in, outBytes, out, 0);
-}
-
-u32 FakeVideoDevice::QueryEscapeValue(u32 gpuRegister) {
-  const u32 in[2] = {8, gpuRegister};
-  u32 out[2] = {8, 0};
-  return SendEscape(kReadRegister, sizeof(in), in, sizeof(out), out, 0) == 0 ? out[1] : 0;
 }
 
 std::unique_ptr<DeviceContext> FakeVideoDevice::CreateContext(EngineKind kind) {

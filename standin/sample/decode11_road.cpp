@@ -6,7 +6,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"

@@ -4,7 +4,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"

@@ -18,6 +18,8 @@
 
 // The three decisions: what the model can do at all, what it could do for a plain stream on the
 // present displays, and what it does for the streams there are.
+#include "platform/rounding.h"
+
 namespace roz {
 namespace {
 

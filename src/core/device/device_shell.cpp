@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <span>
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/device_worker.h"
 #include "core/adapter/engine_power_control.h"
 #include "core/adapter/platform_info.h"
 #include "core/log/log_categories.h"
@@ -16,10 +16,9 @@
 #include "core/make.h"
 #include "core/os/power_services.h"
 #include "core/os/system_event_listener.h"
+#include "core/resource/surface_notifier.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
-#include "d3d9/device/device_worker.h"
-#include "d3d9/device/surface_notifier.h"
 #include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/os.h"
@@ -48,6 +47,23 @@ void ChooseDumpFolder(const DriverSettings& settings) {
   }
 }
 
+constexpr u32 kRegistryPath = 232;  // text within the creation arguments
+constexpr u32 kCreationBytes = sizeof(PlatformInfo::creationArguments);
+constexpr u32 kCachedClocks = 2640;  // within the adapter information
+
+std::unique_ptr<PlatformInfo> CreatePlatformInfo(const AdapterDescription& adapter,
+                                                 const u8* arguments, const u8* information) {
+  std::unique_ptr<PlatformInfo> platform = Make<PlatformInfo>();
+  if (platform == nullptr) return nullptr;
+  platform->adapter = adapter;
+  std::memcpy(platform->creationArguments, arguments, sizeof(platform->creationArguments));
+  std::memcpy(platform->adapterInformation, information, sizeof(platform->adapterInformation));
+  platform->processId = os::GetProcessId();
+  os::GetProcessImagePath().copy(platform->processImagePath,
+                                 sizeof(platform->processImagePath) - 1);
+  return platform;
+}
+
 }  // namespace
 
 const char* GetDumpFolder() { return dumpFolder; }
@@ -61,18 +77,20 @@ DeviceShell::DeviceShell() = default;
 
 DeviceShell::~DeviceShell() = default;
 
-Result DeviceShell::CreateWorker() { return kResultOk; }
+Result DeviceShell::Initialize(const u8* creationArguments, const u8* adapterInformation) {
+  std::optional<AdapterDescription> adapter =
+      BuildAdapterDescription(creationArguments, adapterInformation);
+  if (!adapter) return kResultFailed;
+  std::memcpy(cachedClocks.words, adapterInformation + kCachedClocks, sizeof(cachedClocks.words));
 
-Result DeviceShell::CreateEnginePowerControl() { return kResultOk; }
-
-Result DeviceShell::OpenTweakMemory() { return kResultOk; }
-
-Result DeviceShell::Initialize(const AdapterDescription& adapter) {
-  if (settings == nullptr || platform == nullptr) {
-    ROZ_LOG(kLogDeviceShell);
-    return kResultFailed;
-  }
-  gpu = FindGpu(platform->adapter.familyId, platform->adapter.revisionId);
+  settings = Make<DriverSettings>();
+  if (settings == nullptr) return kResultOutOfMemory;
+  char registryPath[kCreationBytes - kRegistryPath + 1] = {};
+  std::memcpy(registryPath, creationArguments + kRegistryPath, kCreationBytes - kRegistryPath);
+  const bool hasRegistry = settings->ReadSettings(registryPath) == kResultOk;
+  if (settings->GetValue(kSetting_EnableUnderlayEmulation) != 0) adapter->hasUnderlay = 1;
+  if (hasRegistry) platform = CreatePlatformInfo(*adapter, creationArguments, adapterInformation);
+  if (platform != nullptr) gpu = FindGpu(adapter->familyId, adapter->revisionId);
   if (gpu == nullptr) {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
@@ -80,17 +98,26 @@ Result DeviceShell::Initialize(const AdapterDescription& adapter) {
   settings->ApplyLogLevels();
   ChooseDumpFolder(*settings);
 
-  listener.reset(new (std::nothrow) SystemEventListener);
+  listener = Make<SystemEventListener>();
   if (listener == nullptr) return kResultFailed;
   // The shell also works without its queues.
   if (listener->Initialize(*settings) != kResultOk) ROZ_LOG(kLogDeviceShell);
 
-  Result result = CreateWorker();
-  if (result == kResultOk) result = CreateEnginePowerControl();
-  if (result == kResultOk) result = OpenTweakMemory();
-  if (result == kResultOk) result = CreateFeatureObjects();
-  if (result == kResultOk) result = CreateFamilyObjects(adapter);
-  return result;
+  worker = Make<DeviceWorker>(*settings);
+  enginePower = Make<EnginePowerControl>();
+  tweaks = Make<TweakMemory>();
+  surfaceNotifier = Make<SurfaceNotifier>();
+  if (worker == nullptr || enginePower == nullptr || tweaks == nullptr ||
+      surfaceNotifier == nullptr) {
+    return kResultFailed;
+  }
+  Result result = tweaks->Open(*settings);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogDeviceShell);
+    return result;
+  }
+  result = CreateFeatureObjects();
+  return result == kResultOk ? CreateFamilyObjects() : result;
 }
 
 Result DeviceShell::CreateFeatureObjects() {
@@ -99,12 +126,12 @@ Result DeviceShell::CreateFeatureObjects() {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
-  infoProvider.reset(new (std::nothrow) PlatformInfoProvider(*this));
+  infoProvider = Make<PlatformInfoProvider>(*this);
   if (infoProvider == nullptr) return kResultOutOfMemory;
   const Result initialized = featureState->Initialize(*this);
   if (initialized != kResultOk) return initialized;
 
-  capManager.reset(new (std::nothrow) CapManager(settings->GetValue(kSetting_Ruradaviv) != 0));
+  capManager = Make<CapManager>(settings->GetValue(kSetting_Ruradaviv) != 0);
   return capManager != nullptr ? CreateCapEvents() : kResultOutOfMemory;
 }
 
@@ -125,7 +152,8 @@ Result DeviceShell::CreateCapEvents() {
   return kResultFailed;
 }
 
-Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
+Result DeviceShell::CreateFamilyObjects() {
+  const AdapterDescription& adapter = platform->adapter;
   familyCaps = Make<GpuFamilyCaps>(*gpu, *settings, *platform);
   if (familyCaps == nullptr) return kResultFailed;
   familyCaps->Initialize();

@@ -5,10 +5,10 @@
 #include <span>
 
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
-#include "d3d9/decode/decode_queries.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/gpu.h"
 
 namespace roz {

@@ -1,10 +1,10 @@
 #include "core/device/kex_encode_options.h"
 
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/decode/decode_queries.h"
 #include "gpu/family/gpu.h"
 #include "gpu/family/kex_family_limits.h"
 

@@ -15,12 +15,11 @@
 #include "d3d11/device/function_table.h"
 #include "d3d11/resource/dxgi_formats.h"
 #include "gpu/family/gpu.h"
+#include "platform/host/hresults.h"
 #include "vp/video_processor_caps.h"
 
 namespace roz {
 namespace {
-
-constexpr HResult kOk = 0, kFail = HResult(0x80004005);
 
 // All questions are about the usual picture of a decoder.
 constexpr PlaneResourceDescBase kDecodedPicture = {{.format = ResourceFormat::NV12}};
@@ -108,9 +107,9 @@ namespace {
 
 HResult CreateVideoProcessorEnum(VideoDevice* device, const ContentDescription11* content,
                                  HostObject11* handle) {
-  if (device == nullptr || content == nullptr || handle == nullptr) return kFail;
+  if (device == nullptr || content == nullptr || handle == nullptr) return kHrFail;
   handle->object = Dx11VideoProcessorEnum::Create(device, *content).release();
-  return handle->object != nullptr ? kOk : kFail;
+  return handle->object != nullptr ? kHrOk : kHrFail;
 }
 
 void DestroyVideoProcessorEnum(VideoDevice*, HostObject11* handle) {

@@ -126,6 +126,24 @@ bool SurfaceLayout::IsTwoPlaneFormat(ResourceFormat format) const {
   return format == ResourceFormat::NV12Tiled || format == ResourceFormat::NV12Stacked;
 }
 
+Result SurfaceLayout::FindTiledNv12Room(VideoDevice* device, u32 width, u32 height, bool isShared,
+                                        SurfaceRoom* out) {
+  if (!tilesNv12 || (isShared && !tilesSharedNv12)) return kResultNotHandled;
+  const SurfaceDescription wanted = {.width = width,
+                                     .height = height,
+                                     .format = ResourceFormat::NV12Stacked,
+                                     .planeFormat = device->shell->familyCaps->GetLumaTileFormat(),
+                                     .tileMode = GetDefaultTileMode(ResourceFormat::NV12Stacked)};
+  LayoutInfo info;
+  const Result result = ComputeLayout(device, wanted, &info);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogResource);
+    return result;
+  }
+  *out = {info.totalSize, info.baseAlignment};
+  return kResultOk;
+}
+
 u32 SurfaceLayout::GetAllocationWord() const { return kAllocationWord; }
 
 u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {

@@ -24,6 +24,11 @@ struct LayoutInfo {
   u32 baseAlignment = 0, secondOffset = 0, secondEnd = 0, totalSize = 0;
 };
 
+// Memory that a surface wants from the host.
+struct SurfaceRoom {
+  u32 bytes = 0, alignment = 0;
+};
+
 // Sizes and tiling of pictures that are yet to be created: by the addressing library, or by fixed
 // rules for the families that it declines.
 class SurfaceLayout : public RootObject {
@@ -36,6 +41,10 @@ class SurfaceLayout : public RootObject {
 
   virtual Result ComputeLayout(VideoDevice*, const SurfaceDescription&, LayoutInfo* out);
   virtual bool IsTwoPlaneFormat(ResourceFormat) const;  // tiled and stacked NV12
+
+  // What the host's own NV12 surface needs so that it may become a tiled one. kResultNotHandled:
+  // such surfaces stay as they are.
+  Result FindTiledNv12Room(VideoDevice*, u32 width, u32 height, bool isShared, SurfaceRoom* out);
 
   u32 GetAllocationWord() const;
   u32 GetDefaultTileMode(ResourceFormat) const;

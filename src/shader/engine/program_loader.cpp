@@ -7,6 +7,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"

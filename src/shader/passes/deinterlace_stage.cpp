@@ -204,7 +204,7 @@ Result DeinterlaceStage::Run(VideoDevice* device, ProcessingObjectCache& cache,
   if (frame.measuresNoise && *output != main->surface) {  // that may still be a reference
     char text[64];
     std::snprintf(text, sizeof text, "HA noise = %d", i32(frame.noise * 100));
-    if (SurfaceBase* const luma = GetLuma(*output)) {
+    if (SurfaceBase* const luma = GetFramePlane(*output, 0)) {
       DrawDebugTextYuv(device, luma, text, 6, 20, 255, 0);
     }
   }

@@ -11,12 +11,12 @@
 #include "core/video/color_conversion.h"
 #include "core/video/gamut_matrix.h"
 #include "core/video/stream_desc.h"
-#include "d3d11/processor/vp_blt_request.h"
 #include "diagnostics/demo_mode_renderer.h"
 #include "vp/compose/compose_rects.h"
 #include "vp/compose/composer.h"
 #include "vp/compose/kernels/compose_kernel.h"
 #include "vp/compose/surface_use.h"
+#include "vp/compose/vp_blt_request.h"
 #include "vp/hdr/hdr_kernels.h"
 #include "vp/processor/video_processor.h"
 

@@ -117,7 +117,7 @@ Result FillHalf(const OperationCall& c) {
 constexpr auto kFrom143 = OperationCondition::PrefersKernelsFrom143;
 constexpr auto kCallers = OperationMatrix::Callers;
 constexpr auto kBt601 = OperationMatrix::FromBt601;
-constexpr bool Gpu::* kKernels = &Gpu::hasKernels;
+constexpr bool Gpu::*kKernels = &Gpu::hasKernels;
 
 constexpr OperationRow kRows[] = {
     {39,

@@ -6,7 +6,7 @@
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
-#include "d3d9/device/engine_clocks.h"
+#include "frontend/engine_clocks.h"
 #include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"

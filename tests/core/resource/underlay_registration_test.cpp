@@ -6,8 +6,8 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/registry/service_registry.h"
+#include "core/resource/surface_notifier.h"
 #include "core/resource/video_resource.h"
-#include "d3d9/device/surface_notifier.h"
 #include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 

@@ -6,7 +6,7 @@
 #include "core/registry/service_registry.h"
 #include "core/resource/video_resource.h"
 #include "d3d9/decode/decode_frame.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_decoder.h"
 #include "gpu/family/gpu_family_caps.h"

@@ -28,8 +28,7 @@ constexpr u32 Float(f32 value) { return std::bit_cast<u32>(value); }
 
 class Operations : public Pictures {
  public:
-  explicit Operations(GpuVariant variant, u32 usesKernels = 1)
-      : Pictures(variant) {
+  explicit Operations(GpuVariant variant, u32 usesKernels = 1) : Pictures(variant) {
     device.SetSetting(kSetting_EnableOCLShaders, usesKernels);
     device.surfaceBlitter->CreateOperationTable(&device);
   }
@@ -38,7 +37,7 @@ class Operations : public Pictures {
   Result Perform(u32 id, const std::vector<VideoResource*>& surfaces, Words words = {}) {
     const Result result =
         handler.PerformOperation(&device, id, u32(surfaces.size()), surfaces.data(),
-                                  words.empty() ? nullptr : words.data(), u32(4 * words.size()));
+                                 words.empty() ? nullptr : words.data(), u32(4 * words.size()));
     last = words;
     return result;
   }

@@ -1,4 +1,4 @@
-#include "d3d9/decode/decode_buffer_batch.h"
+#include "decode/buffers/decode_buffer_batch.h"
 
 #include <algorithm>
 #include <new>

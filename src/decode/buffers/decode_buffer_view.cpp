@@ -1,4 +1,4 @@
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"

@@ -1,15 +1,20 @@
-#include "d3d9/video/decoder_config.h"
+#include "frontend/decoder_config.h"
 
 #include <algorithm>
 #include <bit>
 #include <iterator>
 
-#include "d3d9/decode/decode_queries.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
+#include "vp/picture_size.h"
 
 namespace roz {
+
+bool IsBeyondMpeg2Limit(const GpuFamilyCaps& caps, u32 codec, u32 width, u32 height) {
+  return caps.mpeg2SdOnly && (codec & (kCodecMpeg2 | kCodecMpeg2Idct)) != 0 &&
+         IsMidSizedPicture(width, height);
+}
 
 bool IsDecoderSizeOffered(const GpuFamilyCaps& caps, u32 codec, u32 width, u32 height) {
   // Channels have no pictures; whoever opens one may say anything here.

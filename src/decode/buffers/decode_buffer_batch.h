@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "core/forward.h"
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "decode/decode_records.h"
 
 namespace roz {

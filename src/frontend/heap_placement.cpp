@@ -1,4 +1,4 @@
-#include "d3d9/resource/heap_placement.h"
+#include "frontend/heap_placement.h"
 
 #include <algorithm>
 

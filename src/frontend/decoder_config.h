@@ -6,6 +6,10 @@
 
 namespace roz {
 
+// Some adapters decode MPEG-2 only in small pictures. Those beyond high definition have a limit of
+// their own.
+bool IsBeyondMpeg2Limit(const GpuFamilyCaps&, u32 codec, u32 width, u32 height);
+
 // Whether a decoder may be created for pictures of that size.
 bool IsDecoderSizeOffered(const GpuFamilyCaps&, u32 codec, u32 width, u32 height);
 

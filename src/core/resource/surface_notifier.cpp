@@ -1,4 +1,4 @@
-#include "d3d9/device/surface_notifier.h"
+#include "core/resource/surface_notifier.h"
 
 #include "capability/manager/cap_manager.h"
 #include "core/adapter/platform_info.h"

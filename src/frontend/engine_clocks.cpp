@@ -1,8 +1,9 @@
-#include "d3d9/device/engine_clocks.h"
+#include "frontend/engine_clocks.h"
 
 #include <algorithm>
 
 #include "core/adapter/engine_power_control.h"
+#include "core/adapter/kernel_query.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
@@ -22,16 +23,6 @@ bool IsHevcKind(EngineKind kind) {
 }
 bool NeedsRaisedClocks(u32 revision) { return revision >= 40 && revision <= 49; }
 
-// Clocks as the kernel driver knows them: words 4 and 2 of the answer.
-bool QueryClocks(VideoDevice& device, u32* engine, u32* memory) {
-  const u32 in[9] = {32, 16, 0x00C00028, 0, 0, 16};
-  u32 out[9] = {32, 32};
-  if (device.SendGenericEscape(sizeof(in), in, sizeof(out), out) != 0) return false;
-  *engine = out[4];
-  *memory = out[2];
-  return true;
-}
-
 }  // namespace
 
 Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
@@ -42,8 +33,9 @@ Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
   }
   if (!NeedsRaisedClocks(device.shell->platform->adapter.revisionId)) return kResultOk;
 
-  u32 engine = 0, memory = 0;
-  QueryClocks(device, &engine, &memory);
+  u32 values[6] = {};
+  QueryEngineState(device, 0, values);
+  u32 memory = values[0], engine = values[2];
   if (engine >= kEncoderEngineClock && memory >= kEncoderMemoryClock) return kResultOk;
   engine = std::max(engine, kEncoderEngineClock);
   memory = std::max(memory, kEncoderMemoryClock);

@@ -1,4 +1,4 @@
-#include "d3d9/device/host_flag_switch.h"
+#include "core/device/host_flag_switch.h"
 
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"

@@ -1,4 +1,4 @@
-#include "d3d9/services/shader_test.h"
+#include "frontend/shader_test.h"
 
 #include <cstdio>
 #include <memory>

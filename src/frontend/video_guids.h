@@ -29,6 +29,9 @@ inline constexpr Guid kNoEncryption = MakeGuid("1B81BED0-A0C7-11D3-B984-00C04F2E
 
 inline bool IsPrivateDecodeGuid(const Guid& guid) { return guid == kDecodePrivateH264; }
 
+// Whether the settings allow a decoder for HEVC, of 8 or of 10 bits.
+bool IsHevcDecodeGuidEnabled(const DeviceShell&, const Guid&);
+
 enum class VideoApi : u8 { Direct3D9, Direct3D11 };
 
 // The codec behind a decoder, one CodecBit; 0: there is no such decoder.
