@@ -9,11 +9,21 @@
 #include <mutex>
 #include <thread>
 
+#include "standin/adapter_presets.h"
+
 namespace roz {
 
 Machine& GetMachine() {
   static Machine& machine = *new Machine;
   return machine;
+}
+
+void SetAdapterSetting(const char* name, const char* text) {
+  std::vector<os::RegistryValue>& values =
+      GetMachine().registry[std::string(kAdapterRegistryPath) + "\\DXVA"];
+  std::erase_if(values, [&](const os::RegistryValue& value) { return value.name == name; });
+  if (text == nullptr) return;
+  values.push_back({name, {text, text + std::strlen(text) + 1}, os::kRegistryText});
 }
 
 namespace os {

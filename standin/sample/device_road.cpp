@@ -1,6 +1,5 @@
 #include <cstdio>
 
-#include "core/resource/video_resource.h"
 #include "d3d9/resource/d3d_format.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -37,15 +36,16 @@ constexpr u32 kFormats[] = {20,
 bool UseResource(Dx9Host& host, u32 format) {
   const u32 handle = host.CreateResource(format, 64, 32, 0);
   VideoResource* const resource = handle != 0 ? host.GetWrapper(handle) : nullptr;
-  const bool isOk = resource != nullptr && resource->Lock(host.device, 0) == kResultOk &&
-                    resource->Unlock(host.device) == kResultOk;
+  D3DDDIARG_LOCK lock = {};
+  const bool isOk = resource != nullptr &&
+                    host.library.lockResource(host.device, resource, &lock) == 0 &&
+                    host.library.unlockResource(host.device, resource, nullptr) == 0;
   if (!isOk) std::printf("  format %u failed\n", format);
   if (handle != 0) host.DestroyResource(handle);
   return isOk;
 }
 
 bool UseDevice(void* library, GpuVariant variant) {
-  WriteSettings(variant);
   Dx9Host host(FindInitFunctions(library), variant);
   bool isOk = host.CreateDevice();
   if (isOk) {
