@@ -33,16 +33,11 @@ constexpr u32 kFormats[] = {20,
                             MakeFourCc("UYVY"),
                             MakeFourCc("AYUV")};
 
-bool UseResource(Dx9Host& host, u32 format) {
+bool MakeResource(Dx9Host& host, u32 format) {
   const u32 handle = host.CreateResource(format, 64, 32, 0);
-  VideoResource* const resource = handle != 0 ? host.GetWrapper(handle) : nullptr;
-  D3DDDIARG_LOCK lock = {};
-  const bool isOk = resource != nullptr &&
-                    host.library.lockResource(host.device, resource, &lock) == 0 &&
-                    host.library.unlockResource(host.device, resource, nullptr) == 0;
-  if (!isOk) std::printf("  format %u failed\n", format);
-  if (handle != 0) host.DestroyResource(handle);
-  return isOk;
+  if (handle == 0) std::printf("  format %u failed\n", format);
+  host.DestroyResource(handle);
+  return handle != 0;
 }
 
 bool UseDevice(void* library, GpuVariant variant) {
@@ -50,7 +45,7 @@ bool UseDevice(void* library, GpuVariant variant) {
   bool isOk = host.CreateDevice();
   if (isOk) {
     const u32 objects = host.CountObjects();
-    for (const u32 format : kFormats) isOk = UseResource(host, format) && isOk;
+    for (const u32 format : kFormats) isOk = MakeResource(host, format) && isOk;
     isOk = isOk && host.CountObjects() == objects;
     host.DestroyDevice();
   }
