@@ -84,6 +84,7 @@ HostAdapterBlocks::HostAdapterBlocks(GpuVariant variant)
     SetInformation(3400, adapter.lumaTileFormat);
     SetInformation(3408, adapter.chromaTileFormat);
     SetInformation(13'776, adapter.clockPolicy);
+    SetInformation(13'900, 1);  // an encoder; the others' kernel drivers tell
     std::memcpy(&adapterInformation[2640 + 16], kClocks, sizeof(kClocks));
   }
   adapterInformation[2204] = 3;  // one decoder; every engine has its resources

@@ -89,8 +89,10 @@ class Encoder {
 }  // namespace
 
 bool RunEncodeRoad(void* library) {
+  constexpr GpuVariant kHasNoEncoder = GpuVariant::k110c;
   constexpr u32 kPictures = 3;
-  u32 count = 0;
+  bool isOk = true;
+  u32 total = 0;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     Dx11Host host(FindCreateFunction11(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
@@ -101,13 +103,15 @@ bool RunEncodeRoad(void* library) {
     }
     encoder.Close();
     host.DestroyDevice();
-    const bool isOk =
-        pictures == kPictures && host.CountObjects() == 0 && host.openAccessCount == 0;
-    if (!isOk) std::printf("  GPU %u: %u pictures\n", variant, pictures);
-    count += isOk;
+    total += pictures;
+    const u32 expected = GpuVariant(variant) == kHasNoEncoder ? 0 : kPictures;
+    if (pictures == expected && host.CountObjects() == 0 && host.openAccessCount == 0) continue;
+    std::printf("  GPU %u failed after %u pictures\n", variant, pictures);
+    isOk = false;
   }
-  std::printf("  %u pictures on each of %u variants\n", kPictures, count);
-  return count == kGpuVariantCount;
+  std::printf("  %u variants, one of them without an encoder: %u pictures\n", kGpuVariantCount,
+              total);
+  return isOk;
 }
 
 }  // namespace roz

@@ -30,7 +30,7 @@ bool RunDecode9Road(void* library);
 // The same with Direct3D 11.
 bool RunDecode11Road(void* library);
 
-// An application encodes a few pictures as H.264, on all GPUs.
+// An application encodes a few pictures as H.264, on all GPUs that can.
 bool RunEncodeRoad(void* library);
 
 // Programs end well that close their device and decoder only in the destructors of global objects.
