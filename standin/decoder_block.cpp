@@ -42,7 +42,7 @@ bool DecoderBlock::IsRegister(u32 number, u32 which) const {
                              [=](u32 base) { return number == u16(base + which); });
 }
 
-void DecoderBlock::AttachTo(Gpu& gpu) {
+void DecoderBlock::AttachTo(FakeGpu& gpu) {
   for (const u32 engine : {kEngineDecoder, kEngineDecoderNew}) {
     gpu.SetHandler(engine, std::ref(*this));
   }

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "gpu/commands/packet_form.h"
+#include "gpu/family/gpu.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 
@@ -19,9 +19,9 @@ namespace roz {
 class DecoderBlock {
  public:
   DecoderBlock(GpuMemory& memory, GpuVariant variant)
-      : memory_(memory), registers_(GetPacketForm(variant).decoder) {}
+      : memory_(memory), registers_(GetGpu(variant).packets.decoder) {}
 
-  void AttachTo(Gpu& gpu);  // as its engine for decoding, whichever the GPU's generation has
+  void AttachTo(FakeGpu& gpu);  // as its engine for decoding, whichever the GPU's generation has
   void operator()(std::span<const u32> words);
 
   // What came.

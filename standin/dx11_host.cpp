@@ -383,8 +383,8 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     owner.usedWords += words;
     host.cost.Commit(words);
     for (const HostPatch11& patch : owner.patches) {
-      Gpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
-      if (patch.isPair != 0) Gpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
+      FakeGpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
+      if (patch.isPair != 0) FakeGpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
     }
     owner.patches.clear();
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});

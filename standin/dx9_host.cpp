@@ -10,20 +10,16 @@ constexpr u32 kCommandWords = 64 * 1024;
 
 Dx9Host* current = nullptr;  // the host of the one device handle
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
 PixelKind GetPixelKind(u32 format) {
   switch (format) {
-    case FourCc("NV12"):
+    case MakeFourCc("NV12"):
       return PixelKind::Nv12;
-    case FourCc("P010"):
+    case MakeFourCc("P010"):
       return PixelKind::P010;
-    case FourCc("YV12"):
+    case MakeFourCc("YV12"):
       return PixelKind::Yv12;
-    case FourCc("YUY2"):
-    case FourCc("UYVY"):
+    case MakeFourCc("YUY2"):
+    case MakeFourCc("UYVY"):
     case 23:
     case 24:
     case 25:
@@ -334,7 +330,7 @@ void Dx9Host::FillCallbacks() {
     owner.usedWords += words;
     host.cost.Commit(words);
     for (const Patch& patch : owner.patches) {
-      Gpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
+      FakeGpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
     }
     owner.patches.clear();
     if (host.keepsSubmissions) {

@@ -1,15 +1,12 @@
 #include "standin/dx9_player.h"
+#include "gpu/family/gpu_family_caps.h"
 
 #include <algorithm>
 
 namespace roz {
 namespace {
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
-constexpr u32 kNv12 = FourCc("NV12");
+constexpr u32 kNv12 = MakeFourCc("NV12");
 constexpr u32 kFirstBufferFormat = 149;  // and the buffer's type gives its format
 
 }  // namespace

@@ -109,7 +109,7 @@ class FakeResource : public VideoResource, public AllocationHandles {
 struct FakeHost {
   GpuMemory memory;
   KernelDriver driver;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   DeviceShell ownShell;
 };
 
@@ -117,7 +117,7 @@ struct FakeHost {
 // VideoDevice:
 //
 //   FakeVideoDevice device(GpuVariant::k130c);
-//   CommandWriter* writer = device.GetAuxObject(kEngineMain);
+//   CommandWriter* writer = device.GetWriter(kEngineMain);
 //
 // It has a shell with settings, platform information and the family's factory, a writer for the
 // main engine, resources in plain memory and a blitter that copies on the CPU. Members that a test
@@ -154,11 +154,9 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
 
   u32 SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                  u32 flags) override;
-  u32 SendGenericEscape(u32 inBytes, const void* in, u32 outBytes, void* out) override;
-  u32 QueryEscapeValue(u32 gpuRegister) override;
   OverlayController* GetOverlayController() override { return nullptr; }
   u32 SetFullScreenOptimization(bool) override { return 0; }
-  bool IsHostState1() override { return false; }
+  bool IsExclusive() override { return false; }
   bool UsesVcopClocks() override { return usesVcopClocks; }
   std::unique_ptr<DeviceContext> CreateContext(EngineKind) override;
 

@@ -1,4 +1,5 @@
 #include "standin/gpu_memory.h"
+#include "platform/rounding.h"
 
 #include <sys/mman.h>
 
@@ -8,7 +9,7 @@ namespace {
 
 constexpr u64 kPage = 4096;
 
-u64 RoundToPages(u64 bytes) { return (bytes + kPage - 1) / kPage * kPage; }
+u64 RoundToPages(u64 bytes) { return RoundUp(bytes, kPage); }
 
 // A page without access follows, so that whoever runs past the end is stopped at once.
 u8* MapHostMemory(u64 bytes) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 
 namespace roz {
 namespace {

@@ -30,13 +30,13 @@ Result GpuTimestampBuffer::Create(VideoDevice* device) {
 
   constexpr u32 kWidth = 4096, kHeight = 33;  // a row more than the slots need
   Result result = device->CreateResource(&resource_, kWidth, kHeight, ResourceFormat::X8,
-                                         {.heapType = 4, .flags = 1, .accessKind = 3});
+                                         {.heapType = kHeapPreferAgp, .flags = 1, .accessKind = 3});
   if (result == kResultOk) result = resource_->Lock(device, 0);
   if (result != kResultOk) {
     Release(device);
     return result;
   }
-  slots = reinterpret_cast<volatile Slot*>(resource_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+  slots = reinterpret_cast<volatile Slot*>(GetFramePlane(resource_, 0)->cpuAddress);
   return kResultOk;
 }
 
@@ -50,7 +50,7 @@ void GpuTimestampBuffer::Release(VideoDevice* device) {
 // Without room for the command nobody would ever write the value.
 void GpuTimestampBuffer::WriteClock(VideoDevice* device, u32 index, volatile u64& value) {
   constexpr u32 kMaxPacketWords = 8;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const bool hasRoom = writer->MakeRoom(device, kMaxPacketWords);
   value = hasRoom ? kNotWritten : 0;
   if (hasRoom) writer->WriteTimestamp(device, resource_, index);

@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 

@@ -1,7 +1,7 @@
 #include <cstdio>
 #include <functional>
 
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "platform/host/d3d11_video_ddi.h"
 #include "standin/kex_firmware.h"
 #include "standin/sample/roads.h"

@@ -33,7 +33,8 @@ bool RunRoad(const Road& road, const char* path) {
   const bool isOk = road.run(library);
   dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
-  const u32 refusals = Gpu::refusedDispatches.exchange(0) + Gpu::misplacedPatches.exchange(0);
+  const u32 refusals =
+      FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
   if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
   return isOk && stillThere == nullptr && refusals == 0;
 }

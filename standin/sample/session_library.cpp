@@ -54,7 +54,7 @@ void SetAdapterSetting(const char* name, const char* text) {
   std::fclose(file);
 }
 
-u32 CountPasses(const Gpu& gpu) {
+u32 CountPasses(const FakeGpu& gpu) {
   u32 count = 0;
   for (const u32 packet : {kPacketDrawAuto, kPacketDrawIndexed, kPacketDispatch}) {
     const auto found = gpu.packetCounts.find(packet);

@@ -13,6 +13,6 @@ Dx11Host::CreateFunction FindCreateFunction11(void* library);
 void RemoveSettings();
 
 // Draws and dispatches that a GPU has had.
-u32 CountPasses(const Gpu&);
+u32 CountPasses(const FakeGpu&);
 
 }  // namespace roz

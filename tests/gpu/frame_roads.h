@@ -19,7 +19,7 @@ struct FrameCost {
 // An application that does the same with one frame after the other.
 class FrameRoad {
  public:
-  FrameRoad(HostCost&, const Gpu&);  // of the host that the road has
+  FrameRoad(HostCost&, const FakeGpu&);  // of the host that the road has
   virtual ~FrameRoad() = default;
 
   virtual bool Open() = 0;
@@ -34,7 +34,7 @@ class FrameRoad {
   FrameCost ReadTotals() const;
 
   HostCost& cost_;
-  const Gpu& gpu_;
+  const FakeGpu& gpu_;
 };
 
 struct FrameRoadEntry {

@@ -19,7 +19,7 @@ class GpuPackets : public testing::Test {
   void Run(std::vector<u32> words) { gpu.Run(kEngineMain, words); }
 
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   u64 buffer = memory.Allocate(64);
 };
 

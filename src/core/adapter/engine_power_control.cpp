@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/engine_state_setter.h"
 #include "core/adapter/kernel_query.h"
 #include "core/adapter/platform_info.h"
-#include "core/adapter/timer_monitor.h"
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
@@ -17,6 +17,7 @@
 #include "core/log/trace_logger.h"
 #include "diagnostics/shared_page_registry.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -49,9 +50,7 @@ bool TakesRequests(const VideoDevice& device, EngineKind kind) {
   if (device.shell == nullptr || kind >= std::size(kPowerClients)) return false;
   if (device.GetSettingValue(kSetting_Cm_EnableContextBasedPowerManagement) == 0) return false;
   if (device.GetSettingValue(kSetting_EnableClkRqstSorel10Above) != 0) return true;
-  const AdapterDescription& adapter = device.shell->platform->adapter;
-  return adapter.familyId < 142 ||
-         (adapter.familyId == 142 && (adapter.revisionId <= 0x90 || adapter.revisionId >= 0xFF));
+  return !device.shell->gpu->choosesOwnClocks;
 }
 
 EnginePowerRequest BuildRequest(EngineKind kind, u32 client, u32 engine, u32 memory) {
@@ -64,7 +63,7 @@ EnginePowerRequest BuildRequest(EngineKind kind, u32 client, u32 engine, u32 mem
 }
 
 void TellContext(const VideoDevice& device, EngineKind kind, const EnginePowerRequest& request) {
-  const CommandWriter* const engine = device.GetAuxObject(kind);
+  const CommandWriter* const engine = device.GetWriter(kind);
   if (engine == nullptr || engine->context == nullptr) return;
   engine->context->SetEntries(request.contextWords);
 }
@@ -100,11 +99,11 @@ Result EnginePowerControl::Initialize(VideoDevice* device) {
   // Changes that wait and levels that encoders hold belong to the devices that are there already.
   if (monitor_ != nullptr) return kResultOk;
 
-  std::unique_ptr<TimerMonitor> monitor;
-  if (device->QueryKmdFlag()) {
-    monitor.reset(new (std::nothrow) PassiveTimerMonitor);
+  std::unique_ptr<EngineStateSetter> monitor;
+  if (device->DriverManagesPower()) {
+    monitor.reset(new (std::nothrow) PassiveEngineStateSetter);
   } else {
-    monitor.reset(new (std::nothrow) EscapeTimerMonitor);
+    monitor.reset(new (std::nothrow) EscapeEngineStateSetter);
   }
   sharedPages.reset(new (std::nothrow) SharedPageRegistry);
   if (monitor == nullptr || sharedPages == nullptr) return kResultFailed;

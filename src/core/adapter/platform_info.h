@@ -42,8 +42,8 @@ class PlatformInfo : public RootObject {
   // Set where a device is being lost or may not reach the driver.
   bool deviceGoingAway = false, escapesSuppressed = false, allowsEngineIds = false;
 
-  bool GetEngineFlagA(u32 index) const;  // engine entry without a decoder
-  bool GetEngineFlagB(u32 index) const;  // without an MJPEG decoder
+  bool LacksDecoder(u32 index) const;       // engine entry without a decoder
+  bool LacksMjpegDecoder(u32 index) const;  // without an MJPEG decoder
 
   // Clocks in 10 kHz. A failed query, and one without a device, leaves the values as they are.
   // Where clocks are called engine and memory either may be null.
@@ -76,7 +76,6 @@ class PlatformInfo : public RootObject {
   u32 GetOsVersionClass() const;  // 3 for version 6.0, 4 for 6.1, 6 for 10.0, 5 for others
   bool IsWow64() const;
   bool IsCompositionEnabled() const;
-  bool IsXenHypervisor() const;
 
  private:
   Result QueryMemoryInfo(VideoDevice*);

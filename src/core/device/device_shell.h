@@ -4,20 +4,20 @@
 
 #include "core/adapter/adapter_description.h"
 #include "core/forward.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 #include "core/root_object.h"
 
 namespace roz {
 
-// What all video devices of one adapter share. Initialize makes the members, Teardown releases them
-// in order, also after a failure. The front ends derive from it.
-class DeviceShell : public SlotTableBase {
+// What all video devices of one adapter share. Initialize makes the members of what the host tells
+// of the adapter, Teardown releases them in order, also after a failure.
+class DeviceShell : public NotificationReceiver {
  public:
   DeviceShell();
   ~DeviceShell() override;
 
-  virtual Result Initialize(const AdapterDescription&);
-  virtual void Teardown();
+  Result Initialize(const u8* creationArguments, const u8* adapterInformation);
+  void Teardown();
 
   // Makes a new device known to everybody here who wants to hear of it.
   Result BroadcastNotification(VideoDevice*);
@@ -37,20 +37,13 @@ class DeviceShell : public SlotTableBase {
   std::unique_ptr<CapEventFrontEnd> capEvents;
   u32 capCoreKind = 3;  // 2 on Direct3D 11
 
-  std::unique_ptr<GpuFamilyFactory> factory;
+  const Gpu* gpu = nullptr;  // the adapter's, from Initialize on
   std::unique_ptr<GpuFamilyCaps> familyCaps;
-  std::unique_ptr<FamilyFeatureDefaults> featureDefaults;
-  std::unique_ptr<RootObject> shellToken;  // only its presence counts
-
- protected:
-  virtual Result CreateWorker();
-  virtual Result CreateEnginePowerControl();
-  virtual Result OpenTweakMemory();
 
  private:
   Result CreateFeatureObjects();
   Result CreateCapEvents();
-  Result CreateFamilyObjects(const AdapterDescription&);
+  Result CreateFamilyObjects();
 };
 
 // Whether the adapter gets the simpler of the two capability cores.

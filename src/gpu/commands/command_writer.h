@@ -4,11 +4,10 @@
 #include <memory>
 #include <span>
 
-#include "core/device/processing_node.h"
+#include "core/device/command_batch.h"
 #include "core/forward.h"
 #include "core/root_object.h"
 #include "gpu/commands/packets.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -23,9 +22,9 @@ struct DmaOptions {
 
 // Writes the packets of one engine in the form that its GPU understands. A packet that does not fit
 // into the batch is left out whole, with the GPU addresses that it would announce to the host.
-class CommandWriter : public ProcessingNode {
+class CommandWriter : public CommandBatch {
  public:
-  CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context);
+  CommandWriter(const Gpu&, std::unique_ptr<DeviceContext> context);
 
   // Buffers for constants; only the main engine's writer has them.
   Result CreateBufferList(VideoDevice* device);

@@ -5,6 +5,7 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -15,14 +16,12 @@ constexpr u32 kAddressRegister = 0xA020;  // and the next one; both in units of 
 constexpr PatchTypes kPatchTable{48, 98};
 constexpr u32 kColorWords = 4;
 
-const SurfaceBase& GetTable(VideoResource* resource) {
-  return *resource->GetPlaneSet(kFrame)->GetPlane(0);
-}
+const SurfaceBase& GetTable(VideoResource* resource) { return *GetFramePlane(resource, 0); }
 
 }  // namespace
 
-SamplerColorTable::SamplerColorTable(GpuVariant variant)
-    : hasHighRegister_(variant > GpuVariant::k110c) {}
+SamplerColorTable::SamplerColorTable(const Gpu& gpu)
+    : hasHighRegister_(gpu.packets.generation != PacketGeneration::k110) {}
 
 SamplerColorTable::~SamplerColorTable() {
   if (resource_ != nullptr) ROZ_LOG(kLogShaderState);
@@ -41,7 +40,7 @@ void SamplerColorTable::Release(VideoDevice* device) {
 
 void SamplerColorTable::WriteAddress(VideoDevice* device) {
   if (Create(device) != kResultOk) return;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const SurfaceBase& table = GetTable(resource_);
   const u64 address = table.GetGpuAddress();
   const u32 words[] = {u32(address >> 8), u32(i32(address >> 32) >> 8)};
@@ -63,7 +62,7 @@ void SamplerColorTable::SetColor(VideoDevice* device, u32 index, const u32 color
     return;
   }
   if (Create(device) != kResultOk) return;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const SurfaceBase& table = GetTable(resource_);
   writer->WritePreambleState(device);  // draws before this one keep their colours
   writer->WriteData(device, table.allocation,

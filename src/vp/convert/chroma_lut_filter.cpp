@@ -2,13 +2,14 @@
 
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/legacy/color/color_switches.h"
+#include "vp/processor/color/color_switches.h"
 
 namespace roz {
 namespace {
@@ -21,10 +22,10 @@ constexpr u32 kLookupTag = 19, kBlueStretchTag = 26;
 
 Result ChromaLutFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                 VideoResource* luma, const FloatRect& rect, FloatPoint point) {
-  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
-  SurfaceBase* const fromLuma = KnvFindSurfacePlane(luma, 0);
-  SurfaceBase* const fromChroma = KnvFindSurfacePlane(from, 1);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const toChroma = GetFramePlane(to, 1);
+  SurfaceBase* const fromLuma = GetFramePlane(luma, 0);
+  SurfaceBase* const fromChroma = GetFramePlane(from, 1);
   if (device == nullptr || toLuma == nullptr || toChroma == nullptr || fromLuma == nullptr ||
       fromChroma == nullptr || !to->IsNv12Family() || !from->IsNv12Family()) {
     return kResultFailed;
@@ -39,7 +40,7 @@ Result ChromaLutFilter::Execute(VideoDevice* device, VideoResource* to, VideoRes
   if (result == kResultOk) result = CopyResults(device);
   if (result != kResultOk) return result;
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (changesHues) writer->SetJobTagBit(kLookupTag);
   if (switches.blueStretch) writer->SetJobTagBit(kBlueStretchTag);
   const u32 operation = !changesHues ? kBlueStretch : switches.blueStretch ? kBoth : kLookup;

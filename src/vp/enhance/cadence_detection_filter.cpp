@@ -11,7 +11,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/enhance/passes/picture_kernels.h"
-#include "vp/legacy/field_pairing.h"
+#include "vp/processor/field_pairing.h"
 
 namespace roz {
 
@@ -23,7 +23,7 @@ Result CadenceDetectionFilter::CreateResults(VideoDevice* device) {
   constexpr u32 zeros[3] = {};
   for (WorkSurface& results : results_) {
     if (results.Get() != nullptr) continue;
-    constexpr ResourceCreateDesc kReadBack = {.heapType = 5, .accessKind = 2};
+    constexpr ResourceCreateDesc kReadBack = {.heapType = kHeapPreferLocal, .accessKind = 2};
     Result result = results.Ensure(device, 8, 1, ResourceFormat::ARGB8888, kReadBack);
     if (result == kResultOk) result = WriteBuffer(device, results.Get(), 0, zeros, sizeof zeros);
     if (result != kResultOk) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
@@ -27,7 +28,7 @@ Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height)
   if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
   if (!RunOver(launch, width, height)) return kResultFailed;
-  if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
+  if (CommandWriter* const writer = device->GetWriter(kEngineMain)) writer->FinishFrame(device);
   return kResultOk;
 }
 
@@ -54,8 +55,7 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
                                       substream->format);
     if (result == kResultOk) {
       result = device->surfaceBlitter->ConvertSurfaceRect(
-          device, scaled_.GetPlane(), substream->GetPlaneSet(kFrame)->GetPlane(0), &whole,
-          &fromRect);
+          device, scaled_.GetPlane(), GetFramePlane(substream, 0), &whole, &fromRect);
     }
     if (result != kResultOk) return result;
     substream = scaled_.Get();

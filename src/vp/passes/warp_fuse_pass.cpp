@@ -6,7 +6,9 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 #include "shader/passes/pass_tuning.h"
@@ -158,7 +160,7 @@ Result LaunchWarpFuse(VideoDevice* device, const WarpFusion& fusion, u32 plane) 
       fusion.to == nullptr || fusion.overlay == nullptr || !HasExtent(fusion.rect)) {
     return kResultFailed;
   }
-  device->GetAuxObject(kEngineMain)->SetJobTagBit(kUsageBit);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kUsageBit);
 
   const SurfaceBase& first = *fusion.frames[0];
   const f32(&rows)[2][4] = fusion.transforms[0].rows;
@@ -253,6 +255,11 @@ Result WarpFusePass::WarpQuad(VideoDevice* device, const WarpDraw& draw) {
        .positionRect = rect,
        .width = size.width,
        .height = size.height});
+}
+
+std::unique_ptr<WarpFusePass> CreateWarpFusePass(const Gpu& gpu) {
+  if (!gpu.hasKernels) return Make<WarpFusePass>(WarpFuseKind::SevenFrames);
+  return Make<WarpFusePass>(gpu.family == 135 ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
 }
 
 }  // namespace roz

@@ -6,8 +6,9 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/registry/service_registry.h"
+#include "core/resource/surface_notifier.h"
 #include "core/resource/video_resource.h"
-#include "d3d9/device/surface_notifier.h"
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -27,7 +28,7 @@ class RecordingNotifier : public SurfaceNotifier {
 class Underlay : public testing::Test {
  protected:
   Underlay() {
-    device.shell->shellToken = std::make_unique<RootObject>();
+    device.shell->gpu = &GetGpu(GpuVariant::k135c);
     device.shell->platform->adapter.hasUnderlay = 1;
     device.shell->surfaceNotifier = std::make_unique<RecordingNotifier>();
     resource = Create(ResourceFormat::NV12);
@@ -43,7 +44,7 @@ class Underlay : public testing::Test {
     created->underlayCandidateA = created->underlayCandidateB = true;
     return created;
   }
-  void Post(RegistryKind kind, u32 state) {
+  void Post(NotificationKind kind, u32 state) {
     DeviceNotification notification = {.kind = kind, .value = state};
     PostDeviceRequest(notification);
   }
@@ -65,9 +66,9 @@ TEST_F(Underlay, ReportsEachStateOnce) {
   resource->UpdateUnderlay(&device, false);
   GetNotifier().fails = false;
   for (u32 i = 0; i < 2; ++i) resource->UpdateUnderlay(&device, false);
-  Post(kRegistryUnderlayState, kUnderlayPermitted);
+  Post(kNotifyUnderlayState, kUnderlayPermitted);
   resource->UpdateUnderlay(&device, false);
-  Post(kRegistryUnderlayReset, 5);
+  Post(kNotifyUnderlayReset, 5);
   resource->UpdateUnderlay(&device, false);
   resource->UpdateUnderlay(&device, true);
   EXPECT_EQ(GetNotifier().states, (std::vector<u32>{kUnderlayRefused, kUnderlayPermitted, 5}));
@@ -94,7 +95,7 @@ TEST_F(Underlay, OnlyWhereItCanBeShown) {
 TEST_F(Underlay, HearsNothingWhenNotificationsAreOff) {
   device.SetSetting(kSetting_EnableUnderlayEvents, 0);
   ASSERT_EQ(resource->EnsureUnderlayRegistration(&device), kResultOk);
-  Post(kRegistryUnderlayState, 5);
+  Post(kNotifyUnderlayState, 5);
   EXPECT_EQ(resource->GetUnderlayRegistration()->GetState(), kUnderlayRefused);
 }
 
@@ -102,7 +103,7 @@ TEST_F(Underlay, HearsNothingAfterItsEnd) {
   ASSERT_EQ(resource->EnsureUnderlayRegistration(&device), kResultOk);
   UnderlayRegistration* const registration = resource->GetUnderlayRegistration();
   registration->Unregister(&device);
-  Post(kRegistryUnderlayState, 5);
+  Post(kNotifyUnderlayState, 5);
   EXPECT_EQ(registration->GetState(), kUnderlayRefused);
 }
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_submission.h"
@@ -20,12 +20,13 @@ namespace {
 class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
  protected:
   DecodeTargetLockTest() {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     device.deviceOptions->adtGartSurfaces = 2;
     device.AddWriter(kEngineDecoder);
     device.AddWriter(kEngineDecoderNew);
-    EXPECT_EQ(device.CreateResource(&message, 64, 1, ResourceFormat::X8, {.heapType = 5}),
-              kResultOk);
+    EXPECT_EQ(
+        device.CreateResource(&message, 64, 1, ResourceFormat::X8, {.heapType = kHeapPreferLocal}),
+        kResultOk);
   }
   ~DecodeTargetLockTest() override {
     for (VideoResource* target : targets) {
@@ -54,7 +55,8 @@ class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
 
   VideoResource* AddTarget(u32 width = 64, u32 height = 32) {
     VideoResource* target = nullptr;
-    EXPECT_EQ(device.CreateResource(&target, width, height, ResourceFormat::NV12, {.heapType = 5}),
+    EXPECT_EQ(device.CreateResource(&target, width, height, ResourceFormat::NV12,
+                                    {.heapType = kHeapPreferLocal}),
               kResultOk);
     targets.push_back(target);
     return target;

@@ -8,8 +8,9 @@
 #include <vector>
 
 #include "core/adapter/platform_info.h"
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_direct_submission.h"
 #include "gpu/commands/command_writer.h"
@@ -46,13 +47,14 @@ class RecordingSurface : public SurfaceBase {
 class SubmissionTest : public testing::Test {
  protected:
   SubmissionTest() {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     for (const EngineKind kind : {kEngineDecoder, kEngineMjpeg}) device.AddWriter(kind);
   }
 
   VideoResource* Create(ResourceFormat format = ResourceFormat::X8) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const PlaneSetKind kind = format == ResourceFormat::NV12Stacked ? kTopField : kFrame;
     auto& plane = resource->GetPlaneSet(kind)->planes[0];
     plane = std::make_unique<RecordingSurface>(*plane, bindings);
@@ -65,7 +67,7 @@ class SubmissionTest : public testing::Test {
   void Close(KdxSubmissionBase& submission) {
     EXPECT_EQ(submission.Close(&device, handle, hostReference), kResultOk);
     for (const EngineKind kind : {kEngineDecoder, kEngineMjpeg}) {
-      EXPECT_EQ(device.GetAuxObject(kind)->context->nesting, 0u);
+      EXPECT_EQ(device.GetWriter(kind)->context->nesting, 0u);
     }
   }
 
@@ -127,7 +129,7 @@ TEST_F(SubmissionTest, RefusesWhatItCannotSubmit) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   work.decodeTarget->Unlock(&device);
   VideoResource* shown = nullptr;  // locked through a copy, which would come back over the picture
-  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = 6});
+  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = kHeapPreferInvisible});
   void* address;
   ASSERT_EQ(shown->LockThroughShadow(&device, 0, &address, nullptr), kResultOk);
   device.submissions.clear();
@@ -188,7 +190,7 @@ TEST_F(SubmissionTest, PacketsListTheBuffers) {
   EXPECT_TRUE(bindings.empty());
 
   const auto addressOf = [](VideoResource* resource) {
-    return resource->GetPlaneSet(kFrame)->GetPlane(0)->GetGpuAddress();
+    return GetFramePlane(resource, 0)->GetGpuAddress();
   };
   std::vector<u32> expected = {16, 0x30000001, 3, 156, 140, 1, 0x9};
   expected.resize(39);
@@ -204,9 +206,9 @@ TEST_F(SubmissionTest, PacketsListTheBuffers) {
 
 TEST_F(SubmissionTest, DirectSubmissionTakesPicturesOnly) {
   KdxDirectSubmission submission{DecodeFamilyTraits()};
-  device.GetAuxObject(kEngineMjpeg)->context->Acquire();
+  device.GetWriter(kEngineMjpeg)->context->Acquire();
   Open(submission);
-  EXPECT_EQ(device.GetAuxObject(kEngineMjpeg)->context->nesting, 2u);
+  EXPECT_EQ(device.GetWriter(kEngineMjpeg)->context->nesting, 2u);
   DecodeSubmission work = {.messageBuffer = Create(),
                            .bitstreamBuffer = Create(),
                            .bitstreamOffset = 64,
@@ -232,7 +234,7 @@ TEST_F(SubmissionTest, DirectSubmissionTakesPicturesOnly) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   EXPECT_EQ(submission.SetAuxBufferFormat(&device, nullptr, ResourceFormat::NV12, 1, 64, 0),
             kResultFailed);
-  device.GetAuxObject(kEngineMjpeg)->context->Release();
+  device.GetWriter(kEngineMjpeg)->context->Release();
   Close(submission);
 }
 

@@ -8,6 +8,7 @@
 #include "core/resource/allocation_handles.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/register_programmer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/family_surface.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -27,7 +28,7 @@ inline const TestHandles kHandles;
 // that surfaces write to.
 struct SurfaceScene {
   explicit SurfaceScene(GpuVariant variant) : device(variant), surface(variant) {
-    device.shaderEngine = CreateShaderEngine(variant);
+    device.shaderEngine = CreateShaderEngine(GetGpu(variant));
     EXPECT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
     for (EngineKind kind : {kEngineDecoder, kEngineMjpeg, kEngineDecoderNew, kEngineMjpegNew}) {
       device.AddWriter(kind);
@@ -52,9 +53,9 @@ struct SurfaceScene {
   // What the action writes to an engine, with room for so many words.
   template <typename Action>
   Submission Submit(EngineKind kind, Action action, u32 words = 400) {
-    CommandWriter* const writer = device.GetAuxObject(kind);
-    writer->Initialize(words, false);
-    writer->ProcessTree(&device);
+    CommandWriter* const writer = device.GetWriter(kind);
+    writer->Begin(words, false);
+    writer->Reserve(&device);
     writer->context->capacityWords = words;
     action();
     writer->Flush();

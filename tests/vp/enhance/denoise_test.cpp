@@ -5,15 +5,14 @@
 
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
-#include "decode/factory_object_holder.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/passes/created_resources.h"
+#include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 
 namespace roz {
@@ -40,7 +39,7 @@ struct KernelDenoise : testing::Test {
 
   // Groups of each launch since the last time.
   std::vector<std::vector<u32>> TakeLaunches() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::vector<std::vector<u32>> launches;
     for (const Submission& submission : device.submissions) {
       if (FindDispatch(submission)[0] != 0) launches.push_back(FindDispatch(submission));
@@ -58,10 +57,9 @@ struct KernelDenoise : testing::Test {
 
   ComputeDevice device{GpuVariant::k143b};
   GrantedFeatures granted{*device.shell};
-  FactoryObjectHolder estimators;  // the family has none
+  DenoiseEstimatorHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
-  std::unique_ptr<ShaderDenoiseFilter> filter =
-      device.shell->factory->CreateShaderDenoiseFilter(&device);
+  std::unique_ptr<ShaderDenoiseFilter> filter = CreateShaderDenoiseFilter(device);
 };
 
 TEST_F(KernelDenoise, MixesFramesByTheirDifference) {
@@ -108,7 +106,7 @@ struct NoiseEstimates : testing::Test {
 
   void AddPicture(u32 width = 251, u32 height = 90) {
     VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, width, height, "Yy");
-    EXPECT_EQ(estimator.Process(device, picture->GetPlaneSet(kFrame)->GetPlane(0)), kResultOk);
+    EXPECT_EQ(estimator.Process(device, GetFramePlane(picture, 0)), kResultOk);
   }
   void SetResult(u32 index, f32 value) {
     std::memcpy(scene.device.GetPixels(created.GetBuffers(2)[index]), &value, sizeof(value));
@@ -179,7 +177,7 @@ TEST_F(NoiseEstimates, BecomeAStrength) {
 
 TEST_F(NoiseEstimates, StartAgainAfterAFailure) {
   VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, 251, 90, "Yy");
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   scene.device.failCreation = 5;
   EXPECT_EQ(estimator.Process(device, luma), kResultFailed);
   EXPECT_TRUE(created.GetBuffers(2).empty());

@@ -19,7 +19,7 @@ class Pictures {
 
   VideoResource* Make(ResourceFormat format, u32 width = 64, u32 height = 32) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources_.push_back(resource);
     return resource;
   }
@@ -38,7 +38,7 @@ class Pictures {
 
   // The groups of what was launched since the last call; none: zeros.
   std::vector<u32> TakeDispatch() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::vector<u32> groups(3);
     for (const Submission& submission : device.submissions) {
       if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);

@@ -6,8 +6,9 @@
 #include <cstring>
 
 #include "compute/program.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/draw_scene.h"
 #include "tests/compute/compute_device.h"
 
@@ -60,7 +61,7 @@ TEST_F(WarpFuse, ReadsSevenFramesOrOne) {
       << "rows that fill up the last blocks don't count";
   EXPECT_EQ(Get(0, 1), Row{4});
   EXPECT_EQ(Get(2, 1), Row{1});
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(scene.device.jobTags, std::vector<u32>{31});
 
   scene.log.clear();
@@ -90,7 +91,7 @@ TEST_F(WarpFuse, TellsTheProgramWhereToLook) {
     fusion.isCropped = test.isCropped;
     fusion.crop = {8, 6};
     fusion.staysLeft = test.staysLeft;
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     EXPECT_EQ(pass.Fuse(&scene.device, fusion), kResultOk);
     EXPECT_EQ(Get(16, 1), test.black);
     EXPECT_EQ(Get(18), test.place);
@@ -102,7 +103,7 @@ TEST_F(WarpFuse, TellsTheProgramWhereToLook) {
   weighted.isCropped = true;
   weighted.weight = 3;
   weighted.weightFactor = 2;
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(pass.FuseWeighted(&scene.device, weighted), kResultOk);
   EXPECT_FLOAT_EQ(Get(0, 1)[0], 3.6f);
   EXPECT_EQ(Get(19, 4)[3], 72);
@@ -150,16 +151,16 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
   device.CreateDefaultResource(&to, 64, 48, ResourceFormat::NV12);
   device.CreateDefaultResource(&overlay, 8, 8, ResourceFormat::X32B32G32R32F);
   WarpTransform transform = {.rows = {{1, 2, 3, 4}, {5, 6, 7, 8}}};
-  const std::unique_ptr<WarpFusePass> pass = device.shell->factory->CreateWarpFusePass();
+  const std::unique_ptr<WarpFusePass> pass = CreateWarpFusePass(*device.shell->gpu);
   for (const u32 plane : {0, 1}) {
     SCOPED_TRACE(plane);
-    SurfaceBase* const frame = from->GetPlaneSet(kFrame)->GetPlane(plane);
+    SurfaceBase* const frame = GetFramePlane(from, plane);
     const WarpFusion fusion = {.operation = plane == 0 ? 194u : 195u,
-                               .to = to->GetPlaneSet(kFrame)->GetPlane(plane),
+                               .to = GetFramePlane(to, plane),
                                .frames = {&frame, 1},
                                .transforms = {&transform, 1},
                                .rect = FloatRect::FromSize(64 >> plane, 44 >> plane),
-                               .overlay = overlay->GetPlaneSet(kFrame)->GetPlane(0),
+                               .overlay = GetFramePlane(overlay, 0),
                                .offset = {8, 4},
                                .usesKernel = true};
     EXPECT_EQ(pass->Fuse(&device, fusion), kResultOk);
@@ -174,7 +175,7 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
     EXPECT_EQ(get(3)[1], 8);
     EXPECT_EQ(get(7),
               plane == 0 ? (std::array<f32, 4>{8, 4, 56, 40}) : (std::array<f32, 4>{4, 2, 28, 20}));
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     EXPECT_EQ(FindDispatch(device.submissions.back()),
               plane == 0 ? (std::vector<u32>{8, 6, 1}) : (std::vector<u32>{4, 3, 1}));
   }

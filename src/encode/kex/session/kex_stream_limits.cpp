@@ -4,7 +4,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "diagnostics/shared_page_registry.h"
-#include "encode/h264/h264_level_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
 
 namespace roz {
 
@@ -92,11 +92,10 @@ bool NegotiateLayers(const KexLimitRequest& request, KexStreamLimits* limits) {
 
 Result GetKexCapabilities(VideoDevice* device, KexCapabilityBlock* out, u32 modes) {
   if (device == nullptr || out == nullptr || device->kexEncodeOptions == nullptr ||
-      device->engineParameters == nullptr ||
-      (device->kexEncodeOptions->modeMask & modes) != modes) {
+      device->kexLimits == nullptr || (device->kexEncodeOptions->modeMask & modes) != modes) {
     return kResultFailed;
   }
-  *out = device->engineParameters->GetBlock(modes);
+  *out = device->kexLimits->GetBlock(modes);
   if (modes == kKexFull) {
     out->words[kKexFullMaxReferences] = kMaxReferences;
     out->words[kKexFullMinReferences] = 1;

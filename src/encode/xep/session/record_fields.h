@@ -3,6 +3,7 @@
 #include "encode/pipeline/picture_request.h"
 #include "encode/xep/property/xep_session.h"
 #include "encode/xep/session/rate_parameters.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -26,8 +27,6 @@ struct PropertyReader {
     return {session.ReadProperty(layer, id, binding)};
   }
 };
-
-constexpr u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) & ~(unit - 1); }
 
 // How many bits a picture may have, from the layer's rates.
 void ComputePictureShares(LayerRateBlock& block);
@@ -97,8 +96,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .maxQpInter = read(Property::LayerMaxQpInter),
           .limitValue = read(Property::LayerLimitValue),
           .optionA = read(Property::LayerOptionA),
-          .flagB = read(Property::LayerFlagB),
-          .flagC = read(Property::LayerFlagC)};
+          .layerFlagB = read(Property::LayerFlagB),
+          .layerFlagC = read(Property::LayerFlagC)};
 }
 
 // Fills the wanted blocks that both codecs have. Requests and header parameters name them alike.
@@ -124,11 +123,11 @@ template <typename Property, typename ControlBlock>
 void ReadPictureControl(const PropertyReader& read, ControlBlock& control) {
   control.timestamp = read(Property::PictureTimestamp);
   control.typeRequest = read(Property::PictureTypeRequest);
-  control.targetPicture = read(Property::TwoPlanePictureResource);
-  control.secondInput = read(Property::LinearPictureResource);
-  control.readBuffer = read(Property::Kind7BufferResource);
-  control.qpMap = read(Property::PitchedBufferResource);
-  control.targetBuffer = read(Property::Kind10BufferResource);
+  control.targetPicture = read(Property::TargetPicture);
+  control.secondInput = read(Property::SecondInput);
+  control.readBuffer = read(Property::ReadBuffer);
+  control.qpMap = read(Property::QpMap);
+  control.targetBuffer = read(Property::TargetBuffer);
   control.usesTargetBuffer = read(Property::Kind10BufferFlag);
   control.forceHeaders = read(Property::ForceHeaders);
   control.pictureFlagB = read(Property::PictureFlagB);
