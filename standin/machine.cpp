@@ -124,9 +124,8 @@ std::FILE* OpenFile(const char* path, const char* mode) {
   return std::fopen(ToLocalPath(path).c_str(), mode);
 }
 
-void* LoadLibrary(const char* path, bool onlySystemFolder) {
-  const char* const separator = std::strrchr(path, '\\');
-  const auto found = GetMachine().libraries.find(separator != nullptr ? separator + 1 : path);
+void* LoadLibrary(const char* name) {
+  const auto found = GetMachine().libraries.find(name);
   return found != GetMachine().libraries.end() ? &found->second : nullptr;
 }
 
