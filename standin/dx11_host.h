@@ -107,7 +107,7 @@ class Dx11Host {
     u32 node = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;               // by the library
+    SpaceUse use;
     std::vector<HostPatch11> patches;  // of words that are not committed yet
   };
 

@@ -317,7 +317,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isHeld = true;
+    owner.use.isHeld = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
@@ -328,7 +328,7 @@ void Dx9Host::FillCallbacks() {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
-    host.cost.Commit(words);
+    host.cost.Commit(&owner.use, words);
     for (const Patch& patch : owner.patches) {
       FakeGpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
     }
@@ -341,8 +341,7 @@ void Dx9Host::FillCallbacks() {
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
-    if (!owner.isHeld) ++host.cost.emptyCalls;
-    owner.isHeld = false;
+    host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
   };

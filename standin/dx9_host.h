@@ -109,7 +109,7 @@ class Dx9Host {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;         // by the library
+    SpaceUse use;
     std::vector<Patch> patches;  // of words that are not committed yet
   };
 

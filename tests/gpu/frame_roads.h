@@ -40,7 +40,7 @@ class FrameRoad {
 struct FrameRoadEntry {
   const char* name;
   std::unique_ptr<FrameRoad> (*make)();
-  bool isLean;  // one submission, nothing allocated: it stays so
+  u32 submissions = 1;  // wanted; one for each engine that a frame needs
 };
 
 std::span<const FrameRoadEntry> GetFrameRoads();

@@ -1,5 +1,6 @@
 #include "d3d11/decoder/channel_objects.h"
 
+#include <iterator>
 #include <new>
 
 #include "compute/dispatcher.h"
@@ -20,22 +21,36 @@
 namespace roz {
 namespace {
 
-// The resources of a call, or the slices of them that the numbers name.
-HResult CollectResources(const DecoderExtension11& call, const u32* slicesOrNull,
-                         std::unique_ptr<VideoResource*[]>* out) {
+// The resources of a call, or the slices of them that the numbers name. Only many take memory.
+class CallResources {
+ public:
+  HResult Collect(const DecoderExtension11& call, const u32* slicesOrNull);
+  VideoResource** Get() const { return list_; }  // null without any
+
+ private:
+  VideoResource** list_ = nullptr;
+  VideoResource* few_[8] = {};
+  std::unique_ptr<VideoResource*[]> many_;
+};
+
+HResult CallResources::Collect(const DecoderExtension11& call, const u32* slicesOrNull) {
   constexpr u32 kMaxCount = 1u << 16;
   if (call.resourceCount == 0) return kHrOk;
   if (call.resources == nullptr) return kHrInvalidArgument;
   if (call.resourceCount > kMaxCount) return kHrOutOfMemory;
-  out->reset(new (std::nothrow) VideoResource*[call.resourceCount]);
-  if (*out == nullptr) return kHrOutOfMemory;
+  list_ = few_;
+  if (call.resourceCount > std::size(few_)) {
+    many_.reset(new (std::nothrow) VideoResource*[call.resourceCount]);
+    list_ = many_.get();
+  }
+  if (list_ == nullptr) return kHrOutOfMemory;
   for (u32 i = 0; i < call.resourceCount; ++i) {
     Dx11Resource* resource = call.resources[i];
     if (resource != nullptr && slicesOrNull != nullptr) {
       resource = resource->GetSubresource(slicesOrNull[i]);
     }
     if (resource == nullptr) return kHrInvalidArgument;
-    (*out)[i] = resource;
+    list_[i] = resource;
   }
   return kHrOk;
 }
@@ -108,10 +123,10 @@ void Dx11ShaderTestObject::Release(VideoDevice*) { handler_.reset(); }
 HResult Dx11ShaderTestObject::Extension(VideoDevice* device, const DecoderExtension11& call) {
   DeviceWorker& worker = *device->shell->worker;
   worker.RunPendingJobs(device);
-  std::unique_ptr<VideoResource*[]> surfaces;
+  CallResources surfaces;
   const bool isDone =
-      CollectResources(call, nullptr, &surfaces) == kHrOk &&
-      handler_->PerformOperation(device, call.function, call.resourceCount, surfaces.get(),
+      surfaces.Collect(call, nullptr) == kHrOk &&
+      handler_->PerformOperation(device, call.function, call.resourceCount, surfaces.Get(),
                                  static_cast<u32*>(call.in), call.inBytes) == kResultOk;
   LogShaderTestTime(device);
   worker.StartJobQueue(device);
@@ -159,10 +174,10 @@ HResult Dx11EncodeObject::Extension(VideoDevice* device, const DecoderExtension1
   };
   if (call.in == nullptr || call.inBytes < sizeof(Input)) return kHrUnexpected;
   const Input& input = *static_cast<const Input*>(call.in);
-  std::unique_ptr<VideoResource*[]> resources;
-  const HResult result = CollectResources(call, input.slices, &resources);
+  CallResources resources;
+  const HResult result = resources.Collect(call, input.slices);
   if (result != kHrOk) return result;
-  return factory_->Execute(device, input.commandBlock, call.resourceCount, resources.get()) == 1
+  return factory_->Execute(device, input.commandBlock, call.resourceCount, resources.Get()) == 1
              ? kHrOk
              : kHrFail;
 }

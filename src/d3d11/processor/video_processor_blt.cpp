@@ -189,6 +189,7 @@ HResult ProcessorBlt::Draw() {
     processor_.output.colorSpace = space;
     device_->gpuProfiler->EndFrame(device_);
     if (isDone) isDone = FinishIntermediates() == kResultOk;
+    device_->GetWriter(kEngineMain)->FinishFrame(device_);
     if (isOpen) access->EndAccess(device_, kEngineMain, accesses.data(), u32(accesses.size()));
   }
   if (!isDone) ROZ_LOG(kLogVideoProcess);
@@ -206,19 +207,16 @@ Result ProcessorBlt::RunMode() {
   if (mode > kModeCopyAll || inputs_[0] == nullptr) return kResultFailed;
 
   // Plain copies of the first stream, to compare with.
-  CommandWriter& writer = *device_->GetWriter(kEngineMain);
   SurfaceBlitter& blitter = *device_->surfaceBlitter;
   const auto getRect = [](const OptionalRect& rect) {
     return rect.isEnabled ? &rect.rect : nullptr;
   };
-  writer.FinishFrame(device_);
   const VideoProcessorStreamState& first = processor_.streams[0];
   const Result result =
       mode == kModeCopyRects
           ? blitter.BltWithFormats(device_, target, inputs_[0], getRect(first.destination),
                                    getRect(first.source), {.flags = kBlitOnlyCopy})
           : blitter.BltWithFormats(device_, target, inputs_[0]);
-  writer.FinishFrame(device_);
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   return result;
 }

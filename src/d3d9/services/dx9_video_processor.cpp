@@ -235,7 +235,6 @@ Result Dx9VideoProcessor::Draw(VideoDevice* device, const D3DDDIARG_VIDEOPROCESS
                            : processor_->Blt(device, request);
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   device->gpuProfiler->EndFrame(device);
-  if (result == kResultOk) device->GetWriter(kEngineMain)->FinishFrame(device);
   return result;
 }
 

@@ -80,8 +80,6 @@ u32 PcomComposer::ComposeFrame(VideoDevice* device, VideoResource* output, const
   if (plan.renderer == nullptr || output == nullptr || layers == nullptr || !format) {
     return kPcomFailed;
   }
-  if (variant_ == ComposeVariant::Kernels) device->GetWriter(kEngineMain)->FinishFrame(device);
-
   DemoteBlendedVideos(*layers);
   if (PlanFrame(device, &plan, *output, format->kind, frame, *layers) != kResultOk) {
     return kPcomFailed;

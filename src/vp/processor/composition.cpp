@@ -61,9 +61,11 @@ u32 PackBackground(const u16 color[4]) {
 
 }  // namespace
 
-ScalingOperation* VideoProcessor::GetScalingOperation(VideoDevice* device) {
-  if (scaling_ == nullptr) scaling_ = CreateScalingOperation(*device->shell->gpu);
-  return scaling_.get();
+ScalingOperation* VideoProcessor::GetScalingOperation(VideoDevice* device,
+                                                      const VideoResource* to) {
+  std::unique_ptr<ScalingOperation>& scaling = scalings_[to == target_];
+  if (scaling == nullptr) scaling = CreateScalingOperation(*device->shell->gpu);
+  return scaling.get();
 }
 
 PictureConverter* VideoProcessor::GetScaler(VideoDevice* device) {
@@ -139,7 +141,7 @@ bool VideoProcessor::TryScaledConversion(Frame& frame, VideoResource* to, const 
       return frame.Blt(to, from, toRect, fromRect, {.flags = kBlitFilter}) == kResultOk;
     }
     ScalingOperation* const scaling =
-        to->format == XRGB8888 ? GetScalingOperation(device) : nullptr;
+        to->format == XRGB8888 ? GetScalingOperation(device, to) : nullptr;
     return scaling != nullptr &&
            scaling->ScaleToRgb(device, to, from, toRect, fromRect, &matrix, 0, -1) == kResultOk;
   }
@@ -164,7 +166,7 @@ bool VideoProcessor::TryScaledConversion(Frame& frame, VideoResource* to, const 
   const bool isSameRgb = isToRgb8 && from->format == to->format;
   const bool canBlit = !isForced && !isToWideRgb && HaveSameSize(toRect, fromRect);
   if ((isVideo || isSameRgb) && !canBlit) {
-    ScalingOperation* const scaling = taps != 0 ? GetScalingOperation(device) : nullptr;
+    ScalingOperation* const scaling = taps != 0 ? GetScalingOperation(device, to) : nullptr;
     if (scaling == nullptr) return false;
     if (isSameRgb) return scaling->ScaleRgb(device, to, from, &toRect, fromRect) == kResultOk;
 
@@ -199,7 +201,7 @@ bool VideoProcessor::TryScaledConversion(Frame& frame, VideoResource* to, const 
 
   const bool isWideRgb = IsTenBitRgb(from->format) || from->format == R16G16B16A16F;
   if (!isWideRgb || !Is(to->format, {P010, NV12})) return false;
-  ScalingOperation* const scaling = GetScalingOperation(device);
+  ScalingOperation* const scaling = GetScalingOperation(device, to);
   return scaling != nullptr &&
          scaling->ConvertToYuvHdr(device, to, from, toRect, fromRect, matrix, hdr) == kResultOk;
 }
@@ -332,8 +334,8 @@ bool VideoProcessor::ComposeSubstreamScaled(Frame& frame, const Picture& picture
   fit(video.top, &video.bottom, height, whole.top, &whole.bottom);
   fit(video.left, &video.right, width, whole.left, &whole.right);
   const FloatRect all = FloatRect::FromSize(composed->width, composed->height);
-  return frame.Blt(composed, picture.surface, video, from) == kResultOk &&
-         FillBackground(frame, composed, &video, &all) == kResultOk &&
+  return FillBackground(frame, composed, &video, &all) == kResultOk &&
+         frame.Blt(composed, picture.surface, video, from) == kResultOk &&
          substreamBlend_->Blend(device, composed, substream.surface, substream.source, overlay) ==
              kResultOk &&
          TryScaledConversion(frame, frame.target, {composed, whole}, request.targetRect);

@@ -402,7 +402,7 @@ Result VideoProcessor::RunPostFilter(Frame& frame, Picture* picture) {
     const FloatRect rect = FloatRect::FromSize(width, height);
     const bool isNv12 = picture->surface->IsNv12Family() && enlarged->IsNv12Family();
     if (isNv12 && !HaveSameSize(from, to)) {
-      ScalingOperation* const scaling = GetScalingOperation(device);
+      ScalingOperation* const scaling = GetScalingOperation(device, enlarged);
       if (scaling == nullptr) return kResultFailed;
       const i32 taps = Tune(*device, ROZ_TWEAK("PostFilterTaps"), -1);
       result = scaling->SelectScaler(device, enlarged, picture->surface, rect, from,

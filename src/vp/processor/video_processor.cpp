@@ -78,7 +78,7 @@ void VideoProcessor::Release(VideoDevice* device) {
   release(colorEnhance_);
   release(adaptivity_);
   release(procAmp_);
-  release(scaling_);
+  for (auto& scaling : scalings_) release(scaling);
   release(histogramContrast_);
   release(contrast_);
   substreamConversion_.reset();

@@ -179,6 +179,39 @@ TEST_F(Processor, RemembersFramesInTheTarget) {
   EXPECT_EQ(processor.GetRenderTarget(), target);
 }
 
+TEST_F(Processor, MakesALateTargetOnlyToDrawIntoIt) {
+  struct : LateTarget {
+    VideoResource* Make() override {
+      ++count;
+      return surface;
+    }
+    VideoResource* surface = nullptr;
+    u32 count = 0;
+  } late;
+  Blt(NV12, NV12, {0, 0, 64, 32});
+  VideoResource* const source = sample.surface;
+  struct Row {
+    const char* what;
+    u32 colors, deinterlacing;
+  };
+  for (const Row& row : {Row{"nothing to do", 0, 0}, {"enhanced", 1, 0}, {"deinterlaced", 0, 1}}) {
+    SCOPED_TRACE(row.what);
+    const bool isDrawn = row.colors + row.deinterlacing != 0;
+    features.Grant(FeatureId::ColorVibrance, row.colors);
+    features.Grant(FeatureId::Deinterlacing, row.deinterlacing);
+    request.effectiveMode = row.deinterlacing;
+    request.lateTarget = &late;
+    late.surface = Add(NV12, 64, 32, 'L');
+    late.count = 0;
+    EXPECT_EQ(processor.SetRenderTarget(source), kResultOk);
+    EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+    EXPECT_EQ(late.count, u32(isDrawn));
+    EXPECT_EQ(processor.GetPicture(), isDrawn ? late.surface : source);
+    EXPECT_EQ(source->blobs.Get(kBlobFrame), nullptr) << "it isn't processed";
+    EXPECT_EQ(late.surface->blobs.Get(kBlobFrame) != nullptr, isDrawn);
+  }
+}
+
 TEST_F(Processor, RaisesContrastOnceAndOnlyWhileItMay) {
   features.Grant(FeatureId::DynamicContrast, 1);
   const std::string plain = "T 0,0,64,32<S 0,0,64,32";
