@@ -275,9 +275,12 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   }
 
   // Only on the output itself a picture is drawn in its place, elsewhere where the source has it.
-  // One method knows no places.
+  // One method knows no places, and kernels also write to the right of the picture and below it.
   const bool isWindowMethod = &deinterlacer == deinterlacers_[kFieldWindow].get();
-  const bool isDirect = HaveSameSize(from, to) && (!isWindowMethod || IsWholeInCorner(frame.main));
+  const bool usesKernels = UsesComputePasses(*device->shell, kSetting_EnableOCLShaders);
+  const bool isDirect = HaveSameSize(from, to) &&
+                        (!isWindowMethod || IsWholeInCorner(frame.main)) &&
+                        (!usesKernels || to == FloatRect::FromSize(output->width, output->height));
   const bool isCopied = frame.toOutput && !isDirect;
   VideoResource* work = output;
   if (usesWorkSurface) {

@@ -148,7 +148,7 @@ Result Adjust(const OperationCall& c) {
   const FloatRect rect = c.GetWhole(1, plane);
   const f32 procAmp[] = {c.GetFloat(0), c.GetFloat(1), c.GetFloat(2), c.GetFloat(3)};
   if (c.operation == kAdjustPacked) {
-    return ProcAmpShaderPass::RenderYuy2(c.device, procAmp, to, from, rect);
+    return ProcAmpShaderPass::RenderYuy2(c.device, procAmp, to, from, rect, rect);
   }
   const auto render = plane == 0 ? ProcAmpShaderPass::RenderLuma : ProcAmpShaderPass::RenderChroma;
   return render(c.device, procAmp, to, from, rect, rect);
