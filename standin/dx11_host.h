@@ -19,7 +19,7 @@ class VideoDevice;
 
 // A Direct3D 11 driver that loads the library. It keeps resources, allocations, contexts and
 // synchronisation objects, runs command words when they are committed, and counts whatever the
-// library leaves behind.
+// library leaves behind. Before the GPU runs it moves all memory that the words name.
 //
 //   Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
 //   if (host.CreateDevice()) host.CallVideo(47, processor, outputView, 0u, 1u, &stream);
@@ -107,8 +107,8 @@ class Dx11Host {
     u32 node = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;               // by the library
-    std::vector<HostPatch11> patches;  // of words that are not committed yet
+    bool isHeld = false;                // by the library
+    std::vector<AddressPatch> patches;  // of words that are not committed yet
   };
 
   static Dx11Host& Get(HostDevice11);

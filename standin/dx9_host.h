@@ -18,7 +18,7 @@ namespace roz {
 
 // A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, runs command
 // words when they are committed, and counts whatever the library leaves behind. Before it copies or
-// fills anything it asks the library.
+// fills anything it asks the library; before the GPU runs it moves all memory that the words name.
 //
 //   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k110b);
 //   if (host.CreateDevice()) host.Call(72, &beginFrame);
@@ -101,16 +101,12 @@ class Dx9Host {
     bool isOurs = false;  // made for the application
     u32 lastFrame = 0;    // of HostCost
   };
-  struct Patch {
-    const u32* word;
-    u32 value;
-  };
   struct Context {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
     bool isHeld = false;         // by the library
-    std::vector<Patch> patches;  // of words that are not committed yet
+    std::vector<AddressPatch> patches;  // of these words
   };
 
   static Dx9Host& Get(HostDevice);
@@ -121,8 +117,9 @@ class Dx9Host {
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
   void Grow(Resource&, const HostAllocationBlock&);
-  void AddPatch(u32 hostContext, u32 allocation, u32 position, u32 offset, u32 value);
   Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
+  const u32* GetNextWords(const Context&);  // the first that is not committed yet
+  u32 GetWordNumber(const Context&, u32 position);
   u32 GetEngineKind(u32 engineCode) const;
 
   std::atomic<u32> nextHandle_ = 0x100;

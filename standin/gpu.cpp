@@ -92,6 +92,12 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
   }
 }
 
+void Gpu::RunMoved(u32 engineKind, std::span<const u32> words,
+                   std::span<const AddressPatch> patches) {
+  const std::lock_guard lock(movingMutex_);
+  Run(engineKind, MoveAllocations(memory_, words, patches));
+}
+
 u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {
   const auto known = std::ranges::find(kKnownPackets, opcode, &KnownPacket::opcode);
   if (known == std::end(kKnownPackets) || packet.size() < known->leastWords) return 0;
@@ -138,7 +144,7 @@ void Gpu::NoteRegisters(std::span<const u32> packet) {
 }
 
 void Gpu::Write(u64 address, const void* data, u32 bytes) {
-  u8* const target = memory_.At(address, bytes);
+  u8* const target = memory_.AtPlace(address, bytes);
   if (target != nullptr) {
     std::memcpy(target, data, bytes);
   } else {
@@ -148,7 +154,7 @@ void Gpu::Write(u64 address, const void* data, u32 bytes) {
 
 u32 Gpu::Read(u64 address) {
   u32 value = 0;
-  const u8* const source = memory_.At(address, sizeof(value));
+  const u8* const source = memory_.AtPlace(address, sizeof(value));
   if (source != nullptr) {
     std::memcpy(&value, source, sizeof(value));
   } else {
@@ -158,8 +164,8 @@ u32 Gpu::Read(u64 address) {
 }
 
 void Gpu::Copy(u64 to, u64 from, u32 bytes) {
-  u8* const target = memory_.At(to, bytes);
-  const u8* const source = memory_.At(from, bytes);
+  u8* const target = memory_.AtPlace(to, bytes);
+  const u8* const source = memory_.AtPlace(from, bytes);
   if (target != nullptr && source != nullptr) {
     std::memmove(target, source, bytes);
   } else {

@@ -4,10 +4,12 @@
 #include <bitset>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <span>
 
 #include "core/device/engine_kind.h"
 #include "platform/types.h"
+#include "standin/address_patches.h"
 #include "standin/gpu_memory.h"
 
 namespace roz {
@@ -23,6 +25,8 @@ class Gpu {
   explicit Gpu(GpuMemory& memory) : memory_(memory) {}
 
   void Run(u32 engineKind, std::span<const u32> words);
+  // For hosts that move memory: every allocation lies elsewhere when the words run.
+  void RunMoved(u32 engineKind, std::span<const u32> words, std::span<const AddressPatch>);
   void SetHandler(u32 engineKind, Handler handler);
 
   u64 clock = 0x1'0000'0001;        // of timestamps; only rises
@@ -54,6 +58,7 @@ class Gpu {
   void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
 
   GpuMemory& memory_;
+  std::recursive_mutex movingMutex_;
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

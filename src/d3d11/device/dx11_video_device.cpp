@@ -152,8 +152,9 @@ void Dx11VideoDevice::Teardown() {
     shell_->listener->queues->WaitDrained(kQueueDirect3D11);
   }
   if (shell_->capEvents != nullptr) shell_->capEvents->DetachDevice(this);
-  // What ran until now may have asked for one more change of state.
+  // What ran until now may have asked for one more change of state, of which events tell.
   if (shell_->enginePower != nullptr) shell_->enginePower->FinishDevice(this);
+  if (shell_->capEvents != nullptr) shell_->capEvents->DropEvents(this);
   VideoDevice::Teardown();
   resourceAccess.reset();
   shell_->Teardown();
