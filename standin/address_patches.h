@@ -11,8 +11,8 @@ namespace roz {
 // it must stay there.
 inline constexpr u32 kPatchInUse = 149;
 
-// What the library says of one or two words of a submission: the GPU address of an allocation, or of
-// a part of it, stands there.
+// What the library says of one or two words of a submission: the GPU address of an allocation, or
+// of a part of it, stands there.
 struct AddressPatch {
   u32 allocation = 0;  // the host's handle, which owns the memory
   u32 lowWord = 0, lowValue = 0;

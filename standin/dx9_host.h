@@ -105,7 +105,7 @@ class Dx9Host {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;         // by the library
+    bool isHeld = false;                // by the library
     std::vector<AddressPatch> patches;  // of these words
   };
 

@@ -8,7 +8,8 @@ namespace {
 
 constexpr u64 kPage = 4096;
 
-// Places are this far from each other, so that both halves of an address change. All lie in 40 bits.
+// Places are this far from each other, so that both halves of an address change. All lie in 40
+// bits.
 constexpr u32 kPlaceCount = 63;
 constexpr u64 kWindow = u64(16) << 30, kDistance = kWindow + (1 << 20);
 constexpr u64 kEnd = kWindow - kPlaceCount * (kDistance - kWindow);  // of what is told

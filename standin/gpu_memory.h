@@ -10,8 +10,8 @@ namespace roz {
 // The memory that the GPU sees. Every allocation has a fixed GPU address from the start and host
 // memory from its first use, so that huge buffers cost nothing until somebody looks inside.
 //
-// A host may move what it owns before the GPU runs. The address from the start then is only what the
-// library was told; the GPU finds the allocation at the places to which it was moved.
+// A host may move what it owns before the GPU runs. The address from the start then is only what
+// the library was told; the GPU finds the allocation at the places to which it was moved.
 class GpuMemory {
  public:
   GpuMemory() = default;
@@ -28,10 +28,10 @@ class GpuMemory {
 
   // --- For hosts that move memory
 
-  void StartSubmission();                  // whatever is named in it moves once
-  u64 Move(u32 owner, u64 gpuAddress);     // to where the GPU finds it; 0: it isn't the owner's
-  void Keep(u32 owner);                    // stays at the addresses that were told
-  u8* AtPlace(u64 place, u64 bytes = 1);   // as the GPU sees it; else null
+  void StartSubmission();                 // whatever is named in it moves once
+  u64 Move(u32 owner, u64 gpuAddress);    // to where the GPU finds it; 0: it isn't the owner's
+  void Keep(u32 owner);                   // stays at the addresses that were told
+  u8* AtPlace(u64 place, u64 bytes = 1);  // as the GPU sees it; else null
 
  private:
   struct Allocation {

@@ -132,7 +132,7 @@ TEST_F(ManagerEvents, TellTheCoreOfTheUnderlay) {
 }
 
 TEST_F(ManagerEvents, UserSettingsPassOnWhatTheStreamsWantOfTheUnderlay) {
-  struct Listener : SlotTableBase {
+  struct Listener : NotificationReceiver {
     void HandleNotification(DeviceNotification& notification) override {
       states.push_back(notification.value);
     }

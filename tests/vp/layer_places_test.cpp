@@ -20,7 +20,7 @@
 #include "vp/compose/compose_stack.h"
 #include "vp/compose/composer.h"
 #include "vp/compose/passes/quad_writer.h"
-#include "vp/legacy/k100_video_process.h"
+#include "vp/processor/video_processor.h"
 
 namespace roz {
 namespace {
@@ -108,7 +108,7 @@ class ComposingGpu {
     if (!pass) return FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
-    const DeviceContext& context = *device_.GetAuxObject(kEngineMain)->context;
+    const DeviceContext& context = *device_.GetWriter(kEngineMain)->context;
     const u32* word = context.cpuPointer + context.writeIndex;
     while (*--word != PacketHeader(kPacketDrawIndexed, 6)) ASSERT_GT(word, context.cpuPointer);
     const std::span<const u32> indices(word - word[1], word[1]);
@@ -523,7 +523,7 @@ class Application {
       stream.hasAlpha = !layer.IsOpaque();
       stream.alpha = layer.alpha;
       stream.contrast = stream.saturation = 1;
-      stream.processes[0] = factory.CreateK100VideoProcess();
+      stream.processes[0] = factory.CreateVideoProcessor();
       stream.processes[0]->Create(device, {});
       blt.streams[blt.streamCount++] = &stream;
     }
@@ -552,7 +552,7 @@ class Application {
     request.streamCount = 1;
     request.streams[0] = &samples[0];
     request.targetRect = request_.target;
-    K100VideoProcess process;
+    VideoProcessor process;
     process.Create(device, {});
     process.SetRenderTarget(target_);
     const Result result = process.Blt(device, request);

@@ -6,7 +6,7 @@
 namespace roz {
 
 // What a notification is about, and under what its receivers are filed.
-enum RegistryKind : u32 {
+enum NotificationKind : u32 {
   // Guarded operations of a device: ScopedDeviceGuard.
   kRegistryBlt = 0,
   kRegistryDecodeEndFrame = 1,
@@ -32,7 +32,7 @@ enum RegistryKind : u32 {
 };
 
 struct DeviceNotification {
-  RegistryKind kind = kRegistryBlt;
+  NotificationKind kind = kRegistryBlt;
   VideoDevice* target = nullptr;  // null: every device
   bool busy = false;              // a guarded operation begins, or has ended
   u32 value = 0;

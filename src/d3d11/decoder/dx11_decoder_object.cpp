@@ -11,7 +11,7 @@ namespace roz {
 namespace {
 
 struct EventRow {
-  RegistryKind kind;
+  NotificationKind kind;
   SettingId setting;
 };
 constexpr EventRow kEvents[] = {
@@ -31,11 +31,11 @@ void ForEachEvent(const VideoDevice& device, const Operation& operation) {
 }  // namespace
 
 void Dx11DecoderObject::AttachToEvents(VideoDevice* device) {
-  ForEachEvent(*device, [&](RegistryKind kind) { AttachObject(this, device, kind); });
+  ForEachEvent(*device, [&](NotificationKind kind) { AttachObject(this, device, kind); });
 }
 
 void Dx11DecoderObject::DetachFromEvents(VideoDevice* device) {
-  ForEachEvent(*device, [&](RegistryKind kind) { DetachObject(this, device, kind); });
+  ForEachEvent(*device, [&](NotificationKind kind) { DetachObject(this, device, kind); });
 }
 
 void Dx11DecoderObject::HandleNotification(DeviceNotification& notification) {

@@ -13,7 +13,7 @@
 namespace roz {
 namespace {
 
-struct Receiver : SlotTableBase {
+struct Receiver : NotificationReceiver {
   void HandleNotification(DeviceNotification& notification) override {
     targets.push_back(notification.target);
     if (onNotification) onNotification(notification);
@@ -89,19 +89,20 @@ TEST(ServiceRegistry, ReceiversMayAttachAndDetach) {
 
 // Hands what it hears to the device, as decoders and processors do.
 struct GuardedObject : Receiver {
-  GuardedObject(VideoDevice* device, RegistryKind kind) : device(device), kind(kind) {
+  GuardedObject(VideoDevice* device, NotificationKind kind) : device(device), kind(kind) {
     onNotification = [device](DeviceNotification& heard) { device->SetEventState(heard); };
     AttachObject(this, device, kind);
   }
   ~GuardedObject() override { DetachObject(this, device, kind); }
   VideoDevice* const device;
-  const RegistryKind kind;
+  const NotificationKind kind;
 };
 
 TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
   constexpr u32 kRounds = 200;
   FakeVideoDevice device;
-  for (const RegistryKind kind : {kRegistryBlt, kRegistryDecodeEndFrame, kRegistryDecodeCreate}) {
+  for (const NotificationKind kind :
+       {kRegistryBlt, kRegistryDecodeEndFrame, kRegistryDecodeCreate}) {
     const GuardedObject filed(&device, kind);
     u32 inside = 0, overlaps = 0, done = 0;  // unguarded on purpose
     const auto work = [&] {

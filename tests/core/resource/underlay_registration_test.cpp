@@ -43,7 +43,7 @@ class Underlay : public testing::Test {
     created->underlayCandidateA = created->underlayCandidateB = true;
     return created;
   }
-  void Post(RegistryKind kind, u32 state) {
+  void Post(NotificationKind kind, u32 state) {
     DeviceNotification notification = {.kind = kind, .value = state};
     PostDeviceRequest(notification);
   }

@@ -90,18 +90,17 @@ TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   SubresourceOpened11 opened;
   LockAnswer11 locked;
   HostWords<36> state;
-  ExpectErrors(
-      {{"a decoder", Video(8), kHrInvalidArgument, {&createDecoder, &unused}},
-       {"an enumerator", Video(15), kHrFail, {&content, &unused}},
-       {"a processor", Video(23), kHrInvalidArgument, {&createProcessor, &unused}},
-       {"a resource", Device(1), kHrFail, {&description, &created}},
-       {"release of a resource", Device(2), kNoAnswer, {player.target}},
-       {"a slice", Device(3), kHrFail, {&slice, &opened}},
-       {"release of a slice", Device(4), kNoAnswer, {player.target}},
-       {"a place", Device(5), kHrFail, {&allocation}},
-       {"a lock", Device(9), kHrFail, {&lock, &locked}},
-       {"its end", Device(10), kHrFail, {&lock}},
-       {"a change of state", Device(13), kHrFail, {&notice, &state}}});
+  ExpectErrors({{"a decoder", Video(8), kHrInvalidArgument, {&createDecoder, &unused}},
+                {"an enumerator", Video(15), kHrFail, {&content, &unused}},
+                {"a processor", Video(23), kHrInvalidArgument, {&createProcessor, &unused}},
+                {"a resource", Device(1), kHrFail, {&description, &created}},
+                {"release of a resource", Device(2), kNoAnswer, {player.target}},
+                {"a slice", Device(3), kHrFail, {&slice, &opened}},
+                {"release of a slice", Device(4), kNoAnswer, {player.target}},
+                {"a place", Device(5), kHrFail, {&allocation}},
+                {"a lock", Device(9), kHrFail, {&lock, &locked}},
+                {"its end", Device(10), kHrFail, {&lock}},
+                {"a change of state", Device(13), kHrFail, {&notice, &state}}});
   EXPECT_EQ(unused.object, nullptr);
   host.functions.device = device;
   EXPECT_TRUE(player.Play(1));
@@ -115,13 +114,14 @@ TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   const SubresourceDescription11 sliceOfNothing = {};
   const AllocationDescription11 placeOfNothing = {};
   const ResourceStateNotice11 noticeOfNothing = {};
-  ExpectErrors({{"view of a picture", Video(11), kHrInvalidArgument, {&player.decoder, &beginNowhere}},
-                {"enumerator", Video(23), kHrInvalidArgument, {&createFromNothing, &unused}},
-                {"a lock", Device(9), kNotHandled, {&lockNothing, &locked}},
-                {"its end", Device(10), kNotHandled, {&lockNothing}},
-                {"a slice", Device(3), kHrFail, {&sliceOfNothing, &opened}},
-                {"a place", Device(5), kHrFail, {&placeOfNothing}},
-                {"a change of state", Device(13), kNotHandled, {&noticeOfNothing, &state}}});
+  ExpectErrors(
+      {{"view of a picture", Video(11), kHrInvalidArgument, {&player.decoder, &beginNowhere}},
+       {"enumerator", Video(23), kHrInvalidArgument, {&createFromNothing, &unused}},
+       {"a lock", Device(9), kNotHandled, {&lockNothing, &locked}},
+       {"its end", Device(10), kNotHandled, {&lockNothing}},
+       {"a slice", Device(3), kHrFail, {&sliceOfNothing, &opened}},
+       {"a place", Device(5), kHrFail, {&placeOfNothing}},
+       {"a change of state", Device(13), kNotHandled, {&noticeOfNothing, &state}}});
   EXPECT_EQ(Blt(output, {lostStream}), kHrInvalidArgument);
   EXPECT_EQ(Blt(&lost, {stream}), kHrInvalidArgument);
   EXPECT_EQ(Blt(CreateOutput(nullptr), {stream}), kHrInvalidArgument) << "a view of nothing";

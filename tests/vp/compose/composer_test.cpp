@@ -112,7 +112,7 @@ TEST(Composer, RunsKernelsInPlaceOfShaders) {
   Composition scene(GpuVariant::k130c, ComposeVariant::Kernels);
   const auto compose = [&] {
     const u32 result = scene.Compose();
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     u32 dispatches = 0;
     for (const Submission& submission : scene.device.submissions) {
       dispatches += FindDispatch(submission)[0] != 0;
