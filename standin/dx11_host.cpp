@@ -94,6 +94,15 @@ Dx11Host::~Dx11Host() {
 
 Dx11Host& Dx11Host::Get(HostDevice11) { return *current; }
 
+u32 Dx11Host::GetEntryNumber(const void* entry) const {
+  const auto find = [entry](std::span<void* const> table, u32 first) {
+    const auto found = std::ranges::find(table, entry);
+    return found != table.end() ? first + u32(found - table.begin()) : u32(kOtherEntries);
+  };
+  return std::min({find(functions.videoFunctions, 0), find(functions.laterFunctionsA, kFirstLaterA),
+                   find(functions.laterFunctionsB, kFirstLaterB)});
+}
+
 bool Dx11Host::Fails() { return ++callCount == failCall; }
 
 bool Dx11Host::CreateDevice() {

@@ -7,6 +7,7 @@
 #include "gpu/family/gpu_variant.h"
 #include "platform/host/d3d9_ddi.h"
 #include "standin/adapter_presets.h"
+#include "standin/changed_calls.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
@@ -40,8 +41,13 @@ class Dx9Host {
   // An entry of the device-function table.
   template <typename Arguments>
   HResult Call(u32 index, Arguments* arguments) {
-    return reinterpret_cast<HResult (*)(HostDevice, Arguments*)>(deviceFunctions[index])(
-        kDeviceHandle, arguments);
+    const auto call = [=, this] {
+      return reinterpret_cast<HResult (*)(HostDevice, Arguments*)>(deviceFunctions[index])(
+          kDeviceHandle, arguments);
+    };
+    if (changes == nullptr) return call();
+    void* const places[] = {const_cast<void*>(static_cast<const void*>(arguments))};
+    return changes->Run(index, places, call);
   }
 
   // A resource of the application's; 0 when the library refuses it.
@@ -87,6 +93,8 @@ class Dx9Host {
 
   std::vector<OverlayCall> overlayCalls;
   u32 toldMatrices = 0;  // of colours, with copies that are the host's
+
+  ChangedCalls* changes = nullptr;  // of the application's values, where a test wants them
 
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
