@@ -26,7 +26,7 @@ namespace {
 
 enum FrontEndKind : u32 { kQueueingFrontEnd = 2, kPlainFrontEnd = 3 };
 
-constexpr NotificationKind kUnderlayKinds[] = {kRegistryUnderlayState, kRegistryUnderlayReset};
+constexpr NotificationKind kUnderlayKinds[] = {kNotifyUnderlayState, kNotifyUnderlayReset};
 
 bool HearsOfUnderlay(const VideoDevice& device) {
   return device.GetSettingValue(kSetting_EnableEventDispatcher) != 0 &&

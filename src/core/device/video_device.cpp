@@ -47,9 +47,9 @@ std::atomic<u32> nextInstance = 0;
 
 // Notifications that reach every device of the process.
 constexpr NotificationKind kProcessWideKinds[] = {
-    kRegistrySetDecodeToss,  kRegistrySetKexValue,    kRegistrySetBltToss,
-    kRegistryGetDecodeToss,  kRegistryGetDecodeToss2, kRegistryForward,
-    kRegistrySetFirmwareLog, kRegistryGetFirmwareLog, kRegistryUnused28};
+    kNotifySetDecodeToss,  kNotifySetKexValue,    kNotifySetBltToss,
+    kNotifyGetDecodeToss,  kNotifyGetDecodeToss2, kNotifyForward,
+    kNotifySetFirmwareLog, kNotifyGetFirmwareLog, kNotifyUnused28};
 
 template <typename T>
 bool Create(std::unique_ptr<T>& member) {
@@ -191,7 +191,7 @@ void VideoDevice::RegisterInRegistry() {
   if (GetSettingValue(kSetting_EnableRozUIO) != 0) {
     for (const NotificationKind kind : kProcessWideKinds) AttachObject(this, nullptr, kind);
   }
-  AttachObject(this, this, kRegistryDevice);
+  AttachObject(this, this, kNotifyDevice);
 }
 
 void VideoDevice::UnregisterFromRegistry() {
@@ -199,31 +199,31 @@ void VideoDevice::UnregisterFromRegistry() {
   if (GetSettingValue(kSetting_EnableRozUIO) != 0) {
     for (const NotificationKind kind : kProcessWideKinds) DetachObject(this, nullptr, kind);
   }
-  DetachObject(this, this, kRegistryDevice);
+  DetachObject(this, this, kNotifyDevice);
 }
 
 void VideoDevice::HandleNotification(DeviceNotification& notification) {
   switch (notification.kind) {
-    case kRegistryDevice:
+    case kNotifyDevice:
       notification.busy ? WaitMutex(4) : ReleaseMutex(4);
       break;
-    case kRegistrySetDecodeToss:
+    case kNotifySetDecodeToss:
       if (deviceOptions != nullptr) deviceOptions->tossPoints = notification.value;
       break;
-    case kRegistrySetKexValue:
+    case kNotifySetKexValue:
       if (kexEncodeOptions != nullptr) kexEncodeOptions->tossPoints = notification.value;
       break;
-    case kRegistrySetBltToss:
+    case kNotifySetBltToss:
       bltProfilingOptions.tossPoints = notification.value;
       break;
-    case kRegistryGetDecodeToss:
-    case kRegistryGetDecodeToss2:
+    case kNotifyGetDecodeToss:
+    case kNotifyGetDecodeToss2:
       if (deviceOptions != nullptr) notification.value = deviceOptions->tossPoints;
       break;
-    case kRegistrySetFirmwareLog:
+    case kNotifySetFirmwareLog:
       if (shell->familyCaps != nullptr) shell->familyCaps->firmwareLogMode = notification.value;
       break;
-    case kRegistryGetFirmwareLog:
+    case kNotifyGetFirmwareLog:
       if (shell->familyCaps != nullptr) notification.value = shell->familyCaps->firmwareLogMode;
       break;
     default:
@@ -234,7 +234,7 @@ void VideoDevice::HandleNotification(DeviceNotification& notification) {
 // --- Guarded operations
 
 void VideoDevice::SetEventState(const DeviceNotification& notification) {
-  if (notification.kind > kRegistryDecodeCreate) return;
+  if (notification.kind > kNotifyDecodeCreate) return;
   OsEvent& event = events_[notification.kind];
   notification.busy ? event.Reset() : event.Set();
 }

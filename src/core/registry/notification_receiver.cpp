@@ -13,13 +13,13 @@ NotificationReceiver::NotificationReceiver() {
 }
 
 u32 NotificationReceiver::GetSlot(NotificationKind kind) const {
-  if (kind < kRegistryKindCount) return slots_[kind];
+  if (kind < kNotifyKindCount) return slots_[kind];
   ROZ_LOG(kLogDeviceShell);
   return kNoSlot;
 }
 
 void NotificationReceiver::SetSlot(u32 index, NotificationKind kind) {
-  if (kind < kRegistryKindCount) {
+  if (kind < kNotifyKindCount) {
     slots_[kind] = index;
   } else {
     ROZ_LOG(kLogDeviceShell);

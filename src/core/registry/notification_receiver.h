@@ -18,7 +18,7 @@ class NotificationReceiver : public RootObject {
   virtual void HandleNotification(DeviceNotification& notification) {}  // under the registry mutex
 
  private:
-  u32 slots_[kRegistryKindCount];
+  u32 slots_[kNotifyKindCount];
 };
 
 }  // namespace roz

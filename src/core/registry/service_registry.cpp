@@ -14,7 +14,7 @@ struct Filing {
 
 struct ServiceRegistry {
   OsMutex mutex;
-  HandleTable<Filing, 100> tables[kRegistryKindCount];
+  HandleTable<Filing, 100> tables[kNotifyKindCount];
 };
 
 ServiceRegistry& GetRegistry() {

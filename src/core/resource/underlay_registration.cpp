@@ -14,7 +14,7 @@
 namespace roz {
 namespace {
 
-constexpr NotificationKind kKinds[] = {kRegistryUnderlayState, kRegistryUnderlayReset};
+constexpr NotificationKind kKinds[] = {kNotifyUnderlayState, kNotifyUnderlayReset};
 
 bool HearsNotifications(const VideoDevice& device) {
   return device.GetSettingValue(kSetting_EnableEventDispatcher) != 0 &&
@@ -54,8 +54,8 @@ void UnderlayRegistration::Report(VideoDevice* device, VideoResource* resource, 
 
 void UnderlayRegistration::HandleNotification(DeviceNotification& notification) {
   if (notification.target == nullptr) return;
-  if (notification.kind == kRegistryUnderlayState) state_ = notification.value;
-  if (notification.kind == kRegistryUnderlayReset) state_ = reportedState_ = notification.value;
+  if (notification.kind == kNotifyUnderlayState) state_ = notification.value;
+  if (notification.kind == kNotifyUnderlayReset) state_ = reportedState_ = notification.value;
 }
 
 }  // namespace roz

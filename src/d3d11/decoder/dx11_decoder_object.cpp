@@ -15,9 +15,9 @@ struct EventRow {
   SettingId setting;
 };
 constexpr EventRow kEvents[] = {
-    {kRegistryDecodeEndFrame, kSetting_EnableDecodeEvents},
-    {kRegistryDecodeCreate, kSetting_EnableDecodeCreateDestroyEvents},
-    {kRegistryBlt, kSetting_EnableVPEvents},
+    {kNotifyDecodeEndFrame, kSetting_EnableDecodeEvents},
+    {kNotifyDecodeCreate, kSetting_EnableDecodeCreateDestroyEvents},
+    {kNotifyBlt, kSetting_EnableVPEvents},
 };
 
 template <typename Operation>
@@ -40,7 +40,7 @@ void Dx11DecoderObject::DetachFromEvents(VideoDevice* device) {
 
 void Dx11DecoderObject::HandleNotification(DeviceNotification& notification) {
   const bool isDecoding =
-      notification.kind == kRegistryDecodeEndFrame || notification.kind == kRegistryDecodeCreate;
+      notification.kind == kNotifyDecodeEndFrame || notification.kind == kNotifyDecodeCreate;
   if (isDecoding && notification.target != nullptr) {
     notification.target->SetEventState(notification);
   }

@@ -120,7 +120,7 @@ Result StreamStage::Run(bool composes) {
   ShareColors();
   Result result;
   {
-    const ScopedDeviceGuard guard(&device_, kRegistryBlt);
+    const ScopedDeviceGuard guard(&device_, kNotifyBlt);
     result = Draw(composes);
   }
   processor_.current = {};  // the streams are the host's

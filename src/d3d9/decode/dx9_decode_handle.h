@@ -16,7 +16,7 @@ class Dx9DecodeHandle : public NotificationReceiver {
  public:
   ~Dx9DecodeHandle() override;
 
-  // Both under the guard for kRegistryDecodeCreate, which the handle must be attached for: other
+  // Both under the guard for kNotifyDecodeCreate, which the handle must be attached for: other
   // decoders of the device wait meanwhile.
   HResult Create(VideoDevice* device, const D3DDDIARG_CREATEDECODEDEVICE& arguments);
   void Release(VideoDevice* device);

@@ -31,8 +31,8 @@ constexpr Guid kMultimedia = {
 
 // Keeps what a device would hear.
 struct Receiver : NotificationReceiver {
-  Receiver() { AttachObject(this, nullptr, kRegistryPower); }
-  ~Receiver() override { DetachObject(this, nullptr, kRegistryPower); }
+  Receiver() { AttachObject(this, nullptr, kNotifyPower); }
+  ~Receiver() override { DetachObject(this, nullptr, kNotifyPower); }
   void HandleNotification(DeviceNotification& notification) override {
     ++count;
     last = *notification.power;
