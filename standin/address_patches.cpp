@@ -44,6 +44,7 @@ std::vector<u32> MoveAllocations(GpuMemory& memory, std::span<const u32> words,
       memory.Keep(patch.allocation);
       continue;
     }
+    if (patch.lowValue == 0 && !patch.isPair) continue;  // a mark
     const bool isMoved = std::ranges::any_of(kForms, [&](const AddressForm& form) {
       return MoveAddress(memory, words, patch, form, moved);
     });

@@ -41,10 +41,12 @@ HResult ChangedCalls::Run(u32 entry, std::span<void* const> arguments,
     }
     const ValueList& list = *value.list;
     u8* first = static_cast<u8*>(arguments[list.argument]);
-    if (first != nullptr && list.pointer >= 0) std::memcpy(&first, first + list.pointer, sizeof(first));
+    if (first != nullptr && list.pointer >= 0)
+      std::memcpy(&first, first + list.pointer, sizeof(first));
     u32 count = 1;
     if (list.countArgument >= 0) {
-      std::memcpy(&count, static_cast<u8*>(arguments[list.countArgument]) + list.count, sizeof(count));
+      std::memcpy(&count, static_cast<u8*>(arguments[list.countArgument]) + list.count,
+                  sizeof(count));
     }
     for (u32 i = 0; first != nullptr && i < count; ++i) Visit(value, first + i * list.stride);
   }

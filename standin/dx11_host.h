@@ -101,7 +101,7 @@ class Dx11Host {
   bool locksAreBusy = false;         // to those that won't wait
   bool isMemoryReadable = true;      // by the CPU, as resources of the library are told
 
-  ChangedCalls* changes = nullptr;   // of the application's values, where a test wants them
+  ChangedCalls* changes = nullptr;  // of the application's values, where a test wants them
 
   // 1: the next call that may fail does, 2: the one after it, ... 0: none
   u32 failCall = 0;

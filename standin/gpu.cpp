@@ -95,7 +95,9 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
 void Gpu::RunMoved(u32 engineKind, std::span<const u32> words,
                    std::span<const AddressPatch> patches) {
   const std::lock_guard lock(movingMutex_);
+  const u32 before = badAddressCount;
   Run(engineKind, MoveAllocations(memory_, words, patches));
+  misplacedPatches += badAddressCount - before;
 }
 
 u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {

@@ -36,8 +36,8 @@ class Gpu {
   // Dispatches, on all GPUs of the process, whose commands did not begin with the state of compute
   // work: where a program starts and which units may run it. No GPU runs them, nor what follows.
   static inline std::atomic<u32> refusedDispatches = 0;
-  // Patch entries that name a word which doesn't hold the address: a host that moves memory would
-  // destroy other commands.
+  // Patch entries that name a word which doesn't hold the address, and addresses without an entry:
+  // a host that moves memory would destroy other commands, or let them write anywhere.
   static inline std::atomic<u32> misplacedPatches = 0;
   // Counts a patch entry whose word is not among these, or holds another value. Some packets have
   // other fields beside an address.

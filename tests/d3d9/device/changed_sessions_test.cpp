@@ -1,8 +1,8 @@
+#include "tests/standin/changed_sessions.h"
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/video/video_guids.h"
 #include "platform/host/hresults.h"
 #include "tests/d3d9/decode/decoding9.h"
-#include "tests/standin/changed_sessions.h"
 
 namespace roz {
 namespace {
@@ -175,16 +175,19 @@ class Session9 : public ApplicationSession {
 
   // The host makes room for as much as it is told.
   bool Ask() {
-    const auto change = [this](const char* name, u32 value) { return changes_.Change(name, value); };
-    const D3DDDI_VIDEODESC video = {change("width", kWidth), change("height", kHeight),
-                                    change("sample format", 2), change("format", kNv12),
+    const auto change = [this](const char* name, u32 value) {
+      return changes_.Change(name, value);
+    };
+    const D3DDDI_VIDEODESC video = {change("width", kWidth),
+                                    change("height", kHeight),
+                                    change("sample format", 2),
+                                    change("format", kNv12),
                                     {change("rate", 30), change("rate", 1)},
                                     {change("rate", 60), change("rate", 1)}};
     const DxvaDecodeInput decode = {&changes_.guids[change("decoder", 0) % changes_.guids.size()],
                                     video};
-    const DxvaProcessorInput process = {&kProcessorGuids[0], video,
-                                        change("target format", kD3dX8R8G8B8),
-                                        change("control", 1)};
+    const DxvaProcessorInput process = {
+        &kProcessorGuids[0], video, change("target format", kD3dX8R8G8B8), change("control", 1)};
     const struct {
       u32 type;
       const void* in;
@@ -219,9 +222,13 @@ class Session9 : public ApplicationSession {
     constexpr i32 kOne = 0x10000;
     DxvaVideoSample samples[2] = {};
     for (DxvaVideoSample& sample : samples) {
-      sample = {.start = pictures_, .end = pictures_ + 1, .format = 2,
-                .hostResource = player_->target, .source = {0, 0, kWidth, kHeight},
-                .destination = {0, 0, 2 * kWidth, 2 * kHeight}, .planarAlpha = kOne};
+      sample = {.start = pictures_,
+                .end = pictures_ + 1,
+                .format = 2,
+                .hostResource = player_->target,
+                .source = {0, 0, kWidth, kHeight},
+                .destination = {0, 0, 2 * kWidth, 2 * kHeight},
+                .planarAlpha = kOne};
     }
     D3DDDIARG_SETVIDEOPROCESSRENDERTARGET target = {processor_, screen_, 0};
     D3DDDIARG_VIDEOPROCESSBLT blt = {.targetFrame = pictures_,

@@ -96,7 +96,8 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   host.shell->capEvents->RemoveVideoProcessor();
 }
 
-// An application that is asked which features may run, and waits for another event before it answers.
+// An application that is asked which features may run, and waits for another event before it
+// answers.
 TEST_F(Worker, HoldsNoEventUpWhileTheApplicationIsAsked) {
   struct Application {
     DeviceWorker* worker;
