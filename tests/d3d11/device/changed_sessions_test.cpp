@@ -201,6 +201,7 @@ class Session11 : public ApplicationSession {
     DecoderExtension11 extension = {
         .function = 7, .in = status, .inBytes = 24, .out = status, .outBytes = 24};
     host_.CallVideo(10, &player_->decoder, &extension);
+    ReplaceTarget();
 
     SetStates();
     BltStream11 streams[] = {{.isEnabled = 1, .input = &video_},
@@ -218,6 +219,21 @@ class Session11 : public ApplicationSession {
   }
 
  private:
+  // Some applications forget that a texture is gone.
+  void ReplaceTarget() {
+    if (changes_.Change("life of a target", 0) == 0) return;
+    host_.CallVideo(50, &player_->view);
+    host_.CallVideo(53, &video_);
+    host_.DestroyResource(player_->target);
+    host_.CallVideo(12, &player_->decoder);
+    player_->target =
+        host_.CreateResource(kDxgiNv12, kWidth, kHeight, {.usage = kUsageDecodeOutput11});
+    DecoderViewCreate11 view = {.resource = player_->target};
+    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_};
+    host_.CallVideo(49, &view, &player_->view, 0u);
+    host_.CallVideo(52, &video, &video_, 0u);
+  }
+
   void Ask() {
     u32 support = 0;
     RateConversionCaps11 caps;

@@ -148,6 +148,7 @@ class Session9 : public ApplicationSession {
     u8 status[24] = {};
     DxvaPrivateBuffer out = {status, sizeof(status)}, in = {status, sizeof(status)};
     player_->Extend(7, &in, &out);
+    ReplaceTarget();
     const bool isDrawn = Draw();
     return isOk && isAsked && isDrawn && Show();
   }
@@ -171,6 +172,14 @@ class Session9 : public ApplicationSession {
     return {.hostResource = shown_,
             .target = {0, 0, 2 * kWidth, 2 * kHeight},
             .source = {0, 0, kWidth, kHeight}};
+  }
+
+  // Some applications forget that a surface is gone.
+  void ReplaceTarget() {
+    if (changes_.Change("life of a target", 0) == 0) return;
+    host_.DestroyResource(player_->target);
+    player_->End();
+    player_->target = host_.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
   }
 
   // The host makes room for as much as it is told.
