@@ -76,7 +76,7 @@ void MeasureDraw(benchmark::State& state, const Draw& draw) {
 
 void FillRectangle(benchmark::State& state) {
   MeasureDraw(state, [](Device& device) {
-    SurfaceBase* const screen = device.screen->GetPlaneSet(kFrame)->GetPlane(0);
+    SurfaceBase* const screen = GetFramePlane(device.screen, 0);
     return SharedShaderPassA(&device, screen, {0, 0, 640, 360}, screen->format, 0xFF336699);
   });
 }
@@ -86,9 +86,8 @@ void ConvertToScreen(benchmark::State& state) {
   ScalingFilterState filter;
   MeasureDraw(state, [&](Device& device) {
     const SurfacePlanes& video = *device.video->GetPlaneSet(kFrame);
-    return RunShaderOp42(&device, filter, device.screen->GetPlaneSet(kFrame)->GetPlane(0),
-                         video.GetPlane(0), video.GetPlane(1), {0, 0, 1280, 720},
-                         {0, 0, 1920, 1080}, 0);
+    return RunShaderOp42(&device, filter, GetFramePlane(device.screen, 0), video.GetPlane(0),
+                         video.GetPlane(1), {0, 0, 1280, 720}, {0, 0, 1920, 1080}, 0);
   });
 }
 BENCHMARK(ConvertToScreen)->Arg(int(GpuVariant::k125a));

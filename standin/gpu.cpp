@@ -1,4 +1,5 @@
 #include "standin/gpu.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -221,7 +222,7 @@ void Gpu::RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command) {
   const u32 bytes = command & 0x1F'FFFF;
   if ((command & kRegisterSpaces) != 0) return;
   if ((control >> 29 & 3) == kFromData) {
-    const std::vector<u32> fill((bytes + 3) / 4, data);
+    const std::vector<u32> fill(DivideUp(bytes, 4), data);
     Write(to, fill.data(), bytes);
   } else {
     Copy(to, from, bytes);

@@ -1,4 +1,5 @@
 #include "standin/gpu_memory.h"
+#include "platform/rounding.h"
 
 #include <sys/mman.h>
 
@@ -14,7 +15,7 @@ constexpr u32 kPlaceCount = 63;
 constexpr u64 kWindow = u64(16) << 30, kDistance = kWindow + (1 << 20);
 constexpr u64 kEnd = kWindow - kPlaceCount * (kDistance - kWindow);  // of what is told
 
-u64 RoundToPages(u64 bytes) { return (bytes + kPage - 1) / kPage * kPage; }
+u64 RoundToPages(u64 bytes) { return RoundUp(bytes, kPage); }
 
 // A page without access follows, so that whoever runs past the end is stopped at once.
 u8* MapHostMemory(u64 bytes) {

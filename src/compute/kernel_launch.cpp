@@ -61,13 +61,12 @@ Result PrepareObjects(const KnvLaunch& launch) {
 // --- Constants
 
 Result PrepareDataSegment(VideoDevice* device, KnvKernel* kernel, const KnvDataSegment& segment) {
-  constexpr u32 kConstantHeap = 5;
   if (segment.kind == KnvDataSegmentClass::None) return kResultOk;
   if (segment.kind > KnvDataSegmentClass::Buffer) return kResultFailed;
   if (kernel->dataSegment != nullptr) return kResultOk;
 
   Result result =
-      CreateByteBuffer(device, &kernel->dataSegment, segment.bytes.size(), kConstantHeap);
+      CreateByteBuffer(device, &kernel->dataSegment, segment.bytes.size(), kHeapPreferLocal);
   if (result == kResultOk) {
     result = WriteByteBuffer(device, kernel->dataSegment, 0, segment.bytes);
   }
@@ -181,7 +180,7 @@ Result CopyHostSide(KnvMemObject* object, bool toHost) {
   if (object->IsShared()) object->hostSide->BeginAccess(device);
   for (u32 i = 0; i < object->planeCount; ++i) {
     SurfaceBase* const own = object->planes[i].surface;
-    SurfaceBase* const host = KnvFindSurfacePlane(object->hostSide, object->planes[i].index);
+    SurfaceBase* const host = GetFramePlane(object->hostSide, object->planes[i].index);
     if (own == nullptr || host == nullptr) return kResultFailed;
     const Result result = device->surfaceBlitter->ConvertSurfaceRect(device, toHost ? host : own,
                                                                      toHost ? own : host);

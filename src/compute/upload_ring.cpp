@@ -11,9 +11,8 @@
 namespace roz {
 
 Result KnvUploadRing::Create(VideoDevice* device) {
-  constexpr u32 kConstantHeap = 5;
   const Result result =
-      CreateByteBuffer(device, &resource_, kSlotBytes * kSlotCount, kConstantHeap);
+      CreateByteBuffer(device, &resource_, kSlotBytes * kSlotCount, kHeapPreferLocal);
   return result == kResultOk ? Map(device) : result;
 }
 

@@ -23,11 +23,6 @@ namespace {
 // Values of KdxCodecDecoderBase::GetConversionMode.
 enum ConversionMode : u32 { kToPacked = 1, kFromPacked = 2 };
 
-SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
-  const SurfacePlanes* const planes = picture->GetPlaneSet(kFrame);
-  return planes != nullptr ? planes->GetPlane(index) : nullptr;
-}
-
 FloatRect GetWhole(const VideoResource& picture) {
   return FloatRect::FromSize(picture.width, picture.height);
 }
@@ -123,16 +118,16 @@ Result KdxDecoder::ConvertFromPacked(VideoDevice* device) {
   VideoResource* const to =
       isCopied ? TakeSurface(device, &convertedOutputs_, ResourceFormat::NV12, 0) : renderTarget_;
   if (to == nullptr) return kResultFailed;
-  SurfaceBase* const luma = GetPlane(to, 0);
-  SurfaceBase* const chroma = GetPlane(to, 1);
-  SurfaceBase* const packed = GetPlane(decodeTarget_, 0);
+  SurfaceBase* const luma = GetFramePlane(to, 0);
+  SurfaceBase* const chroma = GetFramePlane(to, 1);
+  SurfaceBase* const packed = GetFramePlane(decodeTarget_, 0);
   if (luma == nullptr || chroma == nullptr || packed == nullptr) return kResultFailed;
   Result result = fromPacked_->ConvertYuy2ToNv12(device, luma, chroma, packed, GetWhole(*to),
                                                  GetWhole(*decodeTarget_),
                                                  ConvertedLines(codec_->GetExtraWord()), {});
   for (u32 i = 0; isCopied && i < 2 && result == kResultOk; ++i) {
-    SurfaceBase* const from = GetPlane(to, i);
-    SurfaceBase* const plane = GetPlane(renderTarget_, i);
+    SurfaceBase* const from = GetFramePlane(to, i);
+    SurfaceBase* const plane = GetFramePlane(renderTarget_, i);
     if (plane == nullptr) return kResultFailed;
     result = fromPacked_->ScalePlane(device, plane, from,
                                      FloatRect::FromSize(plane->width, plane->height),

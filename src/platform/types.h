@@ -18,7 +18,6 @@ using f64 = double;
 // For records that cross the library's border: the other side aligns them to 8 bytes, while 32-bit
 // Linux aligns the plain types to 4.
 using u64a [[gnu::aligned(8)]] = u64;
-using i64a [[gnu::aligned(8)]] = i64;
 using f64a [[gnu::aligned(8)]] = f64;
 
 using HResult = i32;

@@ -92,18 +92,6 @@ TEST_F(PlatformProvider, PrefersSettings) {
   EXPECT_EQ(provider.GetSubsystemVendorId(), 0x1234u);
 }
 
-TEST_F(PlatformProvider, KnowsTheBus) {
-  ASSERT_EQ(provider.Attach(&device), kResultOk);
-  shell.platform->busLinkWidth = 16;
-  const f32 kBandwidths[] = {0.0f, 3'040'000'000.0f, 6'080'000'000.0f, 0.0f};
-  for (u32 type = 0; type < 4; ++type) {
-    shell.platform->busLinkType = type;
-    EXPECT_EQ(provider.GetBusBandwidth(), kBandwidths[type]) << type;
-  }
-  provider.Detach();
-  EXPECT_EQ(provider.GetBusBandwidth(), 0.0f);
-}
-
 TEST_F(PlatformProvider, KeepsOneReferenceProviderWhileAttached) {
   EXPECT_EQ(provider.GetReferenceProvider(), nullptr);
   EXPECT_EQ(provider.Attach(nullptr), kResultFailed);

@@ -140,7 +140,8 @@ TEST_F(BuiltinOperations, CopyPicturesOfEachFormat) {
   for (const auto& [format, textureFormat] : formats) {
     SCOPED_TRACE(u32(textureFormat));
     VideoResource* texture = nullptr;
-    ASSERT_EQ(device.CreateResource(&texture, 64, 32, textureFormat, {.heapType = 2}), kResultOk);
+    ASSERT_EQ(device.CreateResource(&texture, 64, 32, textureFormat, {.heapType = kHeapOnlyLocal}),
+              kResultOk);
     KnvMemObject* const shared = KnvCreateImageForSurface(context, texture, nullptr);
     KnvMemObject *const from = MakeImage(format, 64, 32), *const to = MakeImage(format, 64, 32);
     EXPECT_EQ(KnvEnqueueCopyImage(queue, from, to, start, start, region), kKnvSuccess);

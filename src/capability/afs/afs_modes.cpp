@@ -129,7 +129,7 @@ void AFSCore::FillDisplayInputs(VideoDevice* device) {
   }
   inputs_.actualDstHeight = inputs_.dstHeight;
   if (inputs_.dstHeight != 0) {
-    inputs_.actualDstWidth = u32((pixels + inputs_.dstHeight - 1) / inputs_.dstHeight);
+    inputs_.actualDstWidth = u32DivideUp(pixels, inputs_.dstHeight);
   }
   inputs_.dstWidth = inputs_.actualDstWidth;
 }

@@ -212,13 +212,6 @@ Result CM2Core::ApplyPowerFloor(VideoDevice* device) {
   return kResultOk;
 }
 
-Result CM2Core::RequestBaseClocks(VideoDevice* device, u32, u32, u32) {
-  EnginePowerControl* const power = shell_->enginePower.get();
-  if (hasBaseClocks_ || power == nullptr) return kResultOk;
-  hasBaseClocks_ = true;
-  return power->RequestEnginePower(device, 0, 0, 30'000, 0, 0, kEngineMjpeg);
-}
-
 // The engine clock can't go higher than the limit: less must do, if we are near it.
 Result CM2Core::NotifyClockwellEvent(VideoDevice* device, u32 limit) {
   constexpr u32 kUnlimitedClass = 53;

@@ -66,11 +66,6 @@ ModeSet CapCore::GetAllAvailableModes() const {
   return decisions_.allAvailable;
 }
 
-ModeSet CapCore::GetPcomAvailableModes() const {
-  const ScopedLock lock(decisionsMutex_);
-  return decisions_.pcomAvailable;
-}
-
 u32 CapCore::GetCurrentUnderlayRequest(VideoDevice*) {
   const ScopedLock lock(decisionsMutex_);
   return decisions_.current.underlayRequest;
@@ -213,8 +208,6 @@ void CapCore::SetUnderlayState(VideoDevice* device, u32 state) {
 }
 
 // --- Clocks
-
-Result CapCore::RequestBaseClocks(VideoDevice*, u32, u32, u32) { return kResultOk; }
 
 Result CapCore::RequestClocks(VideoDevice*, u32, u32) { return kResultOk; }
 

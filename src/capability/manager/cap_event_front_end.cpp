@@ -309,10 +309,6 @@ void CapEventFrontEnd::RemoveClockClient(u32 tag) {
   RunNow([=](CapManager& manager) { manager.RemoveClockClient(tag); });
 }
 
-Result CapEventFrontEnd::RequestBaseClocks(VideoDevice* device, u32 a, u32 b, u32 c) {
-  return RunOnCore([=](CapCore& core) { return core.RequestBaseClocks(device, a, b, c); });
-}
-
 void CapEventFrontEnd::NotifyPowerEvent(VideoDevice* device) {
   Tell(device, [=](CapManager& manager) { manager.NotifyPowerEvent(device); });
 }

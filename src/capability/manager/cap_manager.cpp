@@ -329,4 +329,9 @@ void CapManager::SetUnderlayState(const DeviceNotification& request) {
   if (isUnderlay && core_ != nullptr) core_->SetUnderlayState(request.target, request.value);
 }
 
+u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
+  const CapManager* const manager = device.GetCapManager();
+  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
+}
+
 }  // namespace roz

@@ -10,7 +10,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 kAgpHeap = 4, kLocalHeap = 5;
 constexpr u32 kFamilyWithoutLocalMemory = 135;
 
 constexpr MemoryCategory kHeapClasses[] = {
@@ -24,7 +23,7 @@ u32 GetDefaultHeapType(const VideoDevice& device) {
   const PlatformInfo* platform = device.shell != nullptr ? device.shell->platform.get() : nullptr;
   const bool isShared =
       platform != nullptr && platform->adapter.familyId == kFamilyWithoutLocalMemory;
-  return isShared ? kAgpHeap : kLocalHeap;
+  return isShared ? kHeapPreferAgp : kHeapPreferLocal;
 }
 
 }  // namespace
@@ -33,7 +32,9 @@ void AllocationAttributes::Update(VideoDevice* device, const ResourceCreateDesc&
   heapFixed = (desc.flags & kCreateHeapFixed) != 0;
   const bool isGiven = heapFixed || (desc.flags & kCreateHeapGiven) != 0;
   heapType = isGiven ? desc.heapType : GetDefaultHeapType(*device);
-  if (heapFixed && heapType != 2 && heapType != 7 && heapType != 8) ROZ_LOG(kLogResource);
+  if (heapFixed && heapType != kHeapOnlyLocal && heapType != kHeapOnlySecondAgp &&
+      heapType != kHeapPreferSecondAgp)
+    ROZ_LOG(kLogResource);
   heapClass = heapType < std::size(kHeapClasses) ? kHeapClasses[heapType] : MemoryCategory::Other;
 
   cached = (desc.flags & kCreateCached) != 0;

@@ -157,10 +157,6 @@ void Dx11DecodeObject::Release(VideoDevice* device) {
   decoder_.reset();
 }
 
-u32 Dx11DecodeObject::GetDecoderState() const {
-  return decoder_ != nullptr ? decoder_->GetFrameNumber() : 0;
-}
-
 // --- A frame
 
 HResult Dx11DecodeObject::SetHistogramBuffers(const HistogramBuffer11 buffers[4]) {

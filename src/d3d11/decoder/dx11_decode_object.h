@@ -31,7 +31,6 @@ class Dx11DecodeObject : public Dx11DecoderObject {
   HResult SetDownsampling(VideoDevice* device, const DecoderDescription11& output,
                           u32 outputColorSpace) override;
   HResult Extension(VideoDevice* device, const DecoderExtension11& call) override;
-  u32 GetDecoderState() const override;
 
  private:
   HResult Open(VideoDevice* device, const DecoderCreate11& request, u32 codec);

@@ -38,7 +38,6 @@ class Dx11DecoderObject : public NotificationReceiver {
   // Of a decoder; channels have none.
   const Guid& GetGuid() const { return guid_; }
   u32 GetCodec() const { return codec_; }
-  virtual u32 GetDecoderState() const { return 0; }
 
  protected:
   u32 codec_ = 0;

@@ -53,14 +53,6 @@ Result DecodeCapsQuery::Initialize(VideoDevice* device) {
   return kResultOk;
 }
 
-u32 DecodeCapsQuery::GetCapsWord(VideoDevice* device, u32 index) const {
-  if (index < std::size(capsWords)) return capsWords[index];
-  DecodeCapsInfo info;
-  return index < std::size(info.words) && QueryDecodeCapsInfo(device, &info) == kResultOk
-             ? info.words[index]
-             : 0;
-}
-
 bool IsHevcDecodeGuidEnabled(const DeviceShell& shell, const Guid& guid) {
   const DriverSettings& settings = *shell.settings;
   const u32 makers =

@@ -266,12 +266,6 @@ void DeviceWorker::RemoveDeviceJobs(VideoDevice* device) {
   std::erase_if(waiting_, [=](const WaitingEvent& event) { return event.device == device; });
 }
 
-void DeviceWorker::RemoveAllJobs(VideoDevice* device) {
-  if (RozQueues* queues = GetQueues(device)) queues->RemoveJobs(kQueueHostEvents, nullptr, true);
-  const ScopedLock lock(mutex_);
-  waiting_.clear();
-}
-
 void GetSupportedEvents(VideoDevice* device, u32* list) {
   if (device == nullptr || list == nullptr) return;
   const bool wantsEvents = device->GetSettingValue(kSetting_Ruradaviv) == 0 &&

@@ -40,10 +40,8 @@ class DeviceWorker : public NotificationReceiver {
   void RunPendingJobs(VideoDevice*);  // of the device, now
   void StartJobQueue(VideoDevice*);
   void RemoveDeviceJobs(VideoDevice*);
-  void RemoveAllJobs(VideoDevice*);
 
   u32 GetEngineStateWord() const { return powerPolicy_; }
-  bool HasNoEngineState() const { return engineState_ == 0; }
   bool GetPowerFlag() const { return powerFlag_; }
 
   u32 displayCount = 0, displayWords[2] = {};

@@ -203,13 +203,6 @@ bool Dx9VideoDevice::IsStereo() {
   return state != 0;
 }
 
-bool Dx9VideoDevice::IsHostStateBit6() {
-  HostStateBlock block;
-  const auto query = GetHostCallbacks().queryState;
-  if (query != nullptr) query(hostDevice, kHostStateBlock, &block);
-  return (block.flags & 0x40) != 0;
-}
-
 Result Dx9VideoDevice::SetHostFlag(bool on) {
   if (hostFlagOn_ == on) return kResultOk;
   const u32 in[16] = {sizeof(in), on};

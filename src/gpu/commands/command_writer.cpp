@@ -9,6 +9,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/packet_form.h"
 #include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/commands/sampler_color_table.h"
@@ -306,7 +307,7 @@ void CommandWriter::WriteEndOfPipeEvent(VideoDevice* device, u32 event, u32 data
 
 void CommandWriter::WriteTimestamp(VideoDevice* device, VideoResource* buffer, u32 index) {
   constexpr u32 kClock = 3;
-  const SurfaceBase* surface = buffer->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* surface = GetFramePlane(buffer, 0);
   WriteEndOfPipeEvent(device, kEventAllDone, kClock, 0, 0, surface->allocation,
                       surface->GetGpuAddress() + u64(index) * sizeof(u64));
 }

@@ -14,7 +14,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 kHeapType = 4;
 constexpr u32 kReserveBytes = 1024;  // the most that a draw needs
 constexpr u32 kClearedBytes = 256;
 
@@ -60,7 +59,7 @@ Result RecycledBufferList::TakeBuffer(VideoDevice* device) {
 Result RecycledBufferList::AddBuffer(VideoDevice* device) {
   VideoResource* buffer = nullptr;
   const u64 bytes = u64(sizeWord & 0x7FFFFF) * 512;
-  const Result result = CreateByteBuffer(device, &buffer, bytes, kHeapType);
+  const Result result = CreateByteBuffer(device, &buffer, bytes, kHeapPreferAgp);
   if (result == kResultOk) buffers_.push_back(buffer);
   return result;
 }

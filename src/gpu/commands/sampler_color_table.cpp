@@ -15,9 +15,7 @@ constexpr u32 kAddressRegister = 0xA020;  // and the next one; both in units of 
 constexpr PatchTypes kPatchTable{48, 98};
 constexpr u32 kColorWords = 4;
 
-const SurfaceBase& GetTable(VideoResource* resource) {
-  return *resource->GetPlaneSet(kFrame)->GetPlane(0);
-}
+const SurfaceBase& GetTable(VideoResource* resource) { return *GetFramePlane(resource, 0); }
 
 }  // namespace
 

@@ -97,8 +97,9 @@ u32 ThreadTraceController::GetArrayCount(VideoDevice* device) const {
 Result ThreadTraceController::CreateStatusBuffer(VideoDevice* device) {
   if (statusBuffer_ != nullptr) return kResultOk;
   const u32 bytes = GetEngineCount(device) * sizeof(kStatusRegisters);
-  const Result result = device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
-                                               {.heapType = 8, .flags = 0, .value = 0x100});
+  const Result result =
+      device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
+                             {.heapType = kHeapPreferSecondAgp, .flags = 0, .value = 0x100});
   if (result != kResultOk) ReleaseStatusBuffer(device);
   return result;
 }
@@ -113,8 +114,8 @@ u32 ThreadTraceController::ReadWritePointer(VideoDevice* device, u32 engine) {
   constexpr u32 kUnit = 32;
   if (statusBuffer_ == nullptr || engine >= GetEngineCount(device)) return 0;
   if (statusBuffer_->Lock(device, kLockReadOnly) != kResultOk) return 0;
-  const u8* const record = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress +
-                           engine * sizeof(kStatusRegisters);
+  const u8* const record =
+      GetFramePlane(statusBuffer_, 0)->cpuAddress + engine * sizeof(kStatusRegisters);
   const u32 units = *reinterpret_cast<const volatile u32*>(record);
   statusBuffer_->Unlock(device);
   return units * kUnit;
@@ -291,7 +292,7 @@ void ThreadTraceController::StopRecording(VideoDevice* device) {
   Write(device, kTraceControl, controlWord_ & 0xFF9FFFFF);
   writer->WriteWaitMemory(device, nullptr, kStatusRegisters[1], kWhenEqual, 0, kBusy);
 
-  const SurfaceBase* const status = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* const status = GetFramePlane(statusBuffer_, 0);
   const u32 engines = GetEngineCount(device);
   u32 offset = 0;
   for (u32 i = 0; i < engines; ++i) {

@@ -10,6 +10,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "gpu/family/number_set.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -55,8 +56,6 @@ Alignment GetAlignment(u32 generation) {
   if (generation == 0) return {1, 1, 1};
   return generation == 1 ? Alignment{16, 16, 16} : Alignment{16, 2, 8};
 }
-
-u32 AlignUp(u32 value, u32 alignment) { return (value + alignment - 1) & ~(alignment - 1); }
 
 // Words of a capability block.
 constexpr u32 kSizes = 0, kProfiles = 16, kLevels = 25, kFlags = 42;
@@ -187,15 +186,15 @@ void EngineParams::GetValueList(u32 index, u32* count, u32* values) const {
 }
 
 u32 EngineParams::AlignWidth(u32 size, bool halve) const {
-  return AlignUp(halve ? size / 2 : size, GetAlignment(generation).width);
+  return RoundUp(halve ? size / 2 : size, GetAlignment(generation).width);
 }
 
 u32 EngineParams::AlignHeight(u32 size, bool halve) const {
-  return AlignUp(halve ? size / 2 : size, GetAlignment(generation).height);
+  return RoundUp(halve ? size / 2 : size, GetAlignment(generation).height);
 }
 
 u32 EngineParams::AlignPitch(u32 size) const {
-  return AlignUp(size, GetAlignment(generation).pitch);
+  return RoundUp(size, GetAlignment(generation).pitch);
 }
 
 }  // namespace roz

@@ -69,7 +69,6 @@ class GpuFamilyCaps : public RootObject {
   Result GetAuxBufferRequirements(u32 codec, u32 width, u32 height,
                                   CompressedBufferRecord out[6]) const;
   u32 GetOutputFormats(u32 codec, ResourceFormat out[2]) const;  // how many
-  bool IsOutputFormatSupported(u32 codec, ResourceFormat) const;
   bool IsSizeSupported(u32 width, u32 height, u32 codec) const;
   bool IsCodecOptionSupported(u32 codec) const;
   // Histograms of decoded pictures: components, bins, bits of a counter.

@@ -8,6 +8,8 @@
 
 namespace roz {
 
+class FamilyFeatureFlags;
+
 // Makes everything whose behaviour depends on the GPU's family. It keeps nothing: who asks for an
 // object owns it and initialises it. A creator answers null when memory is short, and where the
 // family has no such object. Creators that take a device choose between a compute kernel and a

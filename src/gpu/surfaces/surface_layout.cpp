@@ -10,6 +10,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "gpu/family/gpu_family_caps.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -19,8 +20,9 @@ constexpr u32 kAllocationWord = 25'186;
 constexpr u32 kDefaultTileInfo = 8192;
 constexpr u32 kLastChipClassWithQueries = 7;
 
-constexpr u64 AlignUp(u64 value, u64 alignment) {
-  return alignment != 0 ? (value + alignment - 1) / alignment * alignment : 0;
+// An alignment of 0 belongs to a plane that isn't there.
+constexpr u64 AlignPlane(u64 value, u64 alignment) {
+  return alignment != 0 ? RoundUp(value, alignment) : 0;
 }
 
 // --- Codes of the addressing library beside ours
@@ -151,7 +153,7 @@ Result SurfaceLayout::ComputeByRules(const SurfaceDescription& in, LayoutInfo* o
   const u32 height = in.format == ResourceFormat::NV12Stacked ? in.height / 2 : in.height;
   // Four one-byte or two two-byte elements share a group.
   const auto alignPitch = [](u32 width, u32 group) {
-    return u32(AlignUp((width + group - 1) / group, kAlignment)) * group;
+    return u32(AlignPlane(DivideUp(width, group), kAlignment)) * group;
   };
   out->tileMode = GetDefaultTileMode(in.format);
   out->swizzleMode = GetDefaultSwizzleMode(in.format);
@@ -160,19 +162,19 @@ Result SurfaceLayout::ComputeByRules(const SurfaceDescription& in, LayoutInfo* o
 
   out->bitsPerElement = 8;
   out->pitch = alignPitch(in.width, 4);
-  out->height = u32(AlignUp(height, kAlignment));
-  out->planeSize = u32(AlignUp(u64(out->pitch) * out->height, kAlignment));
+  out->height = u32(AlignPlane(height, kAlignment));
+  out->planeSize = u32(AlignPlane(u64(out->pitch) * out->height, kAlignment));
   out->secondBitsPerElement = 16;
   out->secondPitch = alignPitch(in.width / 2, 2);
-  out->secondHeight = u32(AlignUp(height / 2, kAlignment));
-  out->secondSize = u32(AlignUp(2 * u64(out->secondPitch) * out->secondHeight, kAlignment));
+  out->secondHeight = u32(AlignPlane(height / 2, kAlignment));
+  out->secondSize = u32(AlignPlane(2 * u64(out->secondPitch) * out->secondHeight, kAlignment));
   out->secondOffset = out->planeSize;
   out->secondEnd = out->planeSize + out->secondSize;
 
   // Room for the picture as one frame and as two fields.
-  const u64 pitch = AlignUp(in.width, 4 * kAlignment);
-  const u64 whole = AlignUp(in.height, kAlignment), half = AlignUp(in.height / 2, kAlignment),
-            quarter = AlignUp(in.height / 4, kAlignment);
+  const u64 pitch = AlignPlane(in.width, 4 * kAlignment);
+  const u64 whole = AlignPlane(in.height, kAlignment), half = AlignPlane(in.height / 2, kAlignment),
+            quarter = AlignPlane(in.height / 4, kAlignment);
   out->totalSize = u32(
       std::max((whole + half) * pitch + kAlignment, 3 * kAlignment + 2 * pitch * (half + quarter)));
   return kResultOk;
@@ -265,13 +267,13 @@ Result SurfaceLayout::ComputeByLibrary(VideoDevice* device, const SurfaceDescrip
     out->pitch = std::max(out->pitch, 2 * out->secondPitch);
     out->secondPitch = out->pitch / 2;
     out->secondSize =
-        u32(AlignUp(u64(out->secondPitch) * out->secondHeight * out->secondBitsPerElement / 8,
-                    second.info.baseAlign));
+        u32(AlignPlane(u64(out->secondPitch) * out->secondHeight * out->secondBitsPerElement / 8,
+                       second.info.baseAlign));
   }
   const u64 size = u64(out->bitsPerElement / 8) * out->pitch * out->height;
-  out->planeSize = out->totalSize = u32(AlignUp(size, info.baseAlign));
-  out->secondOffset = u32(AlignUp(size, second.info.baseAlign));
-  out->secondEnd = u32(AlignUp(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
+  out->planeSize = out->totalSize = u32(AlignPlane(size, info.baseAlign));
+  out->secondOffset = u32(AlignPlane(size, second.info.baseAlign));
+  out->secondEnd = u32(AlignPlane(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
   if (!hasTwoPlanes) return kResultOk;
 
   constexpr u32 kHasExtraChroma = 13;

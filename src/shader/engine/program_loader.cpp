@@ -12,15 +12,12 @@
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/gpu_address_heap.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/engine/shader_registers.h"
 
 namespace roz {
 
 namespace {
-
-constexpr u32 AlignUp(u32 bytes) {
-  return (bytes + GpuAddressHeap::kAlignment - 1) & ~(GpuAddressHeap::kAlignment - 1);
-}
 
 u32 GetCapacity(const VideoResource* buffer) {
   return buffer != nullptr ? buffer->width * buffer->height : 0;
@@ -68,7 +65,7 @@ Result ProgramLoader::LoadProgramCode(VideoDevice* device, std::span<const u8> c
 Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
                             const ProgramSlot& target, bool defersCopy) {
   constexpr u32 kCopyWords = 7;  // at most
-  const u32 bytes = AlignUp(u32(code.size()));
+  const u32 bytes = RoundUp(u32(code.size()), GpuAddressHeap::kAlignment);
   if (bytes > GetCapacity(staging_) - stagedBytes_) {
     const Result result = GrowStaging(device, stagedBytes_ + bytes);
     if (result != kResultOk) return result;
@@ -95,11 +92,11 @@ Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
 
 // What is staged moves along. After a failure everything is as it was.
 Result ProgramLoader::GrowStaging(VideoDevice* device, u32 bytes) {
-  constexpr u32 kFirstCapacity = 0x40000, kStagingHeap = 7;
+  constexpr u32 kFirstCapacity = 0x40000;
   u32 capacity = kFirstCapacity;
   while (capacity < bytes) capacity *= 2;
   VideoResource* larger = nullptr;
-  Result result = CreateByteBuffer(device, &larger, capacity, kStagingHeap);
+  Result result = CreateByteBuffer(device, &larger, capacity, kHeapOnlySecondAgp);
   if (result != kResultOk) return result;
 
   if (stagedBytes_ != 0) {

@@ -5,6 +5,7 @@
 
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "platform/rounding.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_dispatch.h"
 #include "shader/operations/shader_draw.h"
@@ -76,7 +77,7 @@ Result MergeHistograms(VideoDevice* device, u32 operation, std::span<SurfaceBase
   const MultiDraw lists({to, RGBA32I, kNumberUint},
                         {.surfaces = from, .format = R32I, .numericClass = kClassInteger});
   const u32 fromWidth = from[0]->GetWidthInFormat(R32I), fromHeight = from[0]->height;
-  const FloatRect grid = FloatRect::FromSize((4 * width + 15) / 16, (height + rows - 1) / rows);
+  const FloatRect grid = FloatRect::FromSize((4 * width + 15) / 16, DivideUp(height, rows));
   return RunShaderDraw(
       device,
       {.operation = operation,
@@ -183,16 +184,16 @@ Result RunShaderOp14(VideoDevice* device, std::span<SurfaceBase* const, 2> histo
   }
   const u32 width = TruncateTo<u32>(rect.right - rect.left);
   const u32 height = TruncateTo<u32>(rect.bottom - rect.top);
-  return RunShaderDraw(device,
-                       {.operation = 14,
-                        .usageBits = {18, -1},
-                        .textures = lists.GetTextures(),
-                        .pixelConstants = constants,
-                        .targets = lists.GetTargets(),
-                        .textureRect = &rect,
-                        .positionRect = FloatRect::FromSize((width + 15) / 16, (height + 7) / 8),
-                        .width = luma->width,
-                        .height = luma->height});
+  return RunShaderDraw(
+      device, {.operation = 14,
+               .usageBits = {18, -1},
+               .textures = lists.GetTextures(),
+               .pixelConstants = constants,
+               .targets = lists.GetTargets(),
+               .textureRect = &rect,
+               .positionRect = FloatRect::FromSize(DivideUp(width, 16), DivideUp(height, 8)),
+               .width = luma->width,
+               .height = luma->height});
 }
 
 Result RunShaderOp15(VideoDevice* device, std::span<SurfaceBase* const, 8> histograms,

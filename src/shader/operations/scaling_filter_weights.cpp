@@ -122,7 +122,7 @@ Result CreateCubicWeightTexture(VideoDevice* device, VideoResource** out) {
   constexpr u32 kRows = 2;
   f32 weights[4 * kCubicPhases];
   Result result = device->CreateResource(out, std::size(weights), kRows, ResourceFormat::XRGB8888,
-                                         {.heapType = 5, .flags = kCreateHeapGiven});
+                                         {.heapType = kHeapPreferLocal, .flags = kCreateHeapGiven});
   if (result != kResultOk) return result;
   result = (*out)->Lock(device, 0);
   if (result != kResultOk) return result;

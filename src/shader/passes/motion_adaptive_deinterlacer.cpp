@@ -6,6 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_family_factory.h"
 
@@ -15,7 +16,7 @@ namespace {
 constexpr u32 kFilter = 29, kCaf7yFilter = 34;  // for traces
 
 SurfaceBase* GetSurface(VideoResource* map) {
-  return map != nullptr ? map->GetPlaneSet(kFrame)->GetPlane(0) : nullptr;
+  return map != nullptr ? GetFramePlane(map, 0) : nullptr;
 }
 
 }  // namespace

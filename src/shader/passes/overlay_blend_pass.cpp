@@ -20,7 +20,7 @@ Result OverlayBlendPass::Run(VideoDevice* device, VideoResource* from, VideoReso
 
   const SurfacePlanes& target = *to->GetPlaneSet(kFrame);
   const Result blended = RunShaderOp25OnPlanes(
-      device, target.GetPlane(0), target.GetPlane(1), overlay->GetPlaneSet(kFrame)->GetPlane(0),
+      device, target.GetPlane(0), target.GetPlane(1), GetFramePlane(overlay, 0),
       {.size = rects.to, .fromRect = rects.overlayFrom, .toRect = rects.overlayTo});
   return blended == kResultOk ? kResultOk : kResultFailed;
 }

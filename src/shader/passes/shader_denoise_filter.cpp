@@ -196,8 +196,9 @@ Result ShaderDenoiseFilter::EnsureHistory(VideoDevice* device, VideoResource** p
   }
   const u32 flags = isProtected ? kCreateProtected : kCreateHeapGiven;
   for (u32 i = 0; i < count; ++i) {
-    const Result result = device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
-                                                 {.heapType = 6, .flags = flags});
+    const Result result =
+        device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
+                               {.heapType = kHeapPreferInvisible, .flags = flags});
     if (result != kResultOk) {
       ReleaseResources(device);
       return result;

@@ -2,6 +2,7 @@
 
 #include "core/resource/write_buffer.h"
 #include "gpu/commands/recycled_buffer_list.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/pipeline/pass_constants.h"
 #include "shader/pipeline/pipeline_rows.h"
@@ -15,9 +16,6 @@ namespace {
 
 using enum SurfaceFormat;
 using Planes = std::initializer_list<SurfaceBase*>;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
 // The second block: registers of four words.
 class StageRegisters {
@@ -49,7 +47,7 @@ struct Grid {
   }
 };
 
-constexpr ResourceCreateDesc kBlock = {.heapType = 5};
+constexpr ResourceCreateDesc kBlock = {.heapType = kHeapPreferLocal};
 
 Result Run(const CheckedCall& call, const ShaderDispatchRow& row, const Grid& grid,
            const StageRegisters& registers, Planes surfaces,
@@ -82,7 +80,9 @@ Result RunStage72(const CheckedCall& c) {
   return Run(c, kShaderOp72, {from.width, from.height, 1, 1, to.width, to.height},
              StageRegisters().AddSize(0, size.width, size.height).Add(2, 0, 0, 1).Add(3, to.pitch),
              {c.GetPlane(0), c.GetPlane(1)},
-             {.heapType = 5, .flags = kCreateHeapGiven | kCreateTilingGiven, .reserved = 1});
+             {.heapType = kHeapPreferLocal,
+              .flags = kCreateHeapGiven | kCreateTilingGiven,
+              .reserved = 1});
 }
 
 // Across, then down.
@@ -296,7 +296,7 @@ Result RunStage134(const CheckedCall& c) {
 
 // --- Noise
 
-constexpr ResourceCreateDesc kNoiseBlock = {.heapType = 5, .flags = 2};
+constexpr ResourceCreateDesc kNoiseBlock = {.heapType = kHeapPreferLocal, .flags = 2};
 
 Result RunStage131(const CheckedCall& c) {
   const PlaneSize size(c.GetPlane(0), R8);

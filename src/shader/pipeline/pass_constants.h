@@ -43,7 +43,7 @@ class PassConstantBlocks {
 
   // The next one.
   Result Add(u32 words = kConstantBlockWords,
-             const ResourceCreateDesc& = {.heapType = 5, .flags = kCreateHeapGiven});
+             const ResourceCreateDesc& = {.heapType = kHeapPreferLocal, .flags = kCreateHeapGiven});
 
   VideoResource* blocks[4] = {};
 

@@ -1,6 +1,7 @@
 #include "vp/convert/yuv_converters.h"
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
@@ -37,7 +38,7 @@ Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, Video
     }
   }
   return RunShaderOp49(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
-                       weights_->GetPlaneSet(kFrame)->GetPlane(0), toRect, fromRect, 0);
+                       GetFramePlane(weights_, 0), toRect, fromRect, 0);
 }
 
 Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -46,8 +47,8 @@ Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, Vide
     return RenderHelperFilter().Execute(device, to, from, toRect, fromRect);
   }
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
-  return LaunchNv12ToYuy2Conversion(device, to->GetPlaneSet(kFrame)->GetPlane(0),
-                                    source->GetPlane(0), source->GetPlane(1), toRect, fromRect);
+  return LaunchNv12ToYuy2Conversion(device, GetFramePlane(to, 0), source->GetPlane(0),
+                                    source->GetPlane(1), toRect, fromRect);
 }
 
 }  // namespace roz

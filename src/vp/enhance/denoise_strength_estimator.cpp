@@ -12,6 +12,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "shader/pipeline/pass_constants.h"
 #include "vp/enhance/passes/picture_shaders.h"
@@ -107,7 +108,8 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
   Result result = kResultOk;
   for (WorkSurface& surface : results_) {
     if (result == kResultOk) {
-      result = surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+      result =
+          surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
     }
     if (result == kResultOk) result = surface.Get()->Lock(device, 0);
     if (result == kResultOk) ClearPassSurfaceMemory(surface.Get());
@@ -129,8 +131,8 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
 }
 
 Result DenoiseStrengthEstimator::SetConstants(VideoDevice* device) {
-  const u32 groupsAcross = (width_ + kColumns - 1) / kColumns;
-  const u32 groupsDown = (height_ + kRowsPerGroup - 1) / kRowsPerGroup;
+  const u32 groupsAcross = DivideUp(width_, kColumns);
+  const u32 groupsDown = DivideUp(height_, kRowsPerGroup);
   const f32 stepX = 1.0f / f32(width_), stepY = 1.0f / f32(height_);
   const ConstantWord sizes[] = {{0, width_}, {4, height_}, {8, 1u},      {16, stepX},
                                 {20, stepY}, {24, 1.0f},   {32, width_}, {36, height_},

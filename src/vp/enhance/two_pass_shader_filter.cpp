@@ -23,8 +23,8 @@ Result TwoPassShaderFilter::Execute(VideoDevice* device, VideoResource* surface,
   Result result = kResultOk;
   if (held == nullptr || held->width < surface->width || held->height < surface->height ||
       held->format != surface->format) {
-    result =
-        copy_.Ensure(device, surface->width, surface->height, surface->format, {.heapType = 5});
+    result = copy_.Ensure(device, surface->width, surface->height, surface->format,
+                          {.heapType = kHeapPreferLocal});
   }
   for (ShaderPass* const pass : {&firstPass_, &secondPass_}) {
     if (result == kResultOk) result = pass->SetThreads(device, width, height);

@@ -4,6 +4,7 @@
 #include "core/device/video_device.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -81,7 +82,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   AddValues(launch, lines[0], lines[1], lines[2]);
   if (row.tail == Tail::LinesThenPoint) AddValues(launch, to.x, to.y);
 
-  const auto roundUp = [](u32 value) { return (value + 7) & ~7u; };
+  const auto roundUp = [](u32 value) { return RoundUp(value, 8); };
   const u32 width = isWholeView ? u32(area.right) : u32(size.width) / elements.bytes;
   const u32 global[] = {roundUp(width), roundUp(u32(size.height)), 1};
   const u32 local[] = {8, 8, 1};

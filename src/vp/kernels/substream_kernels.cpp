@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
@@ -54,8 +55,7 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
                                       substream->format);
     if (result == kResultOk) {
       result = device->surfaceBlitter->ConvertSurfaceRect(
-          device, scaled_.GetPlane(), substream->GetPlaneSet(kFrame)->GetPlane(0), &whole,
-          &fromRect);
+          device, scaled_.GetPlane(), GetFramePlane(substream, 0), &whole, &fromRect);
     }
     if (result != kResultOk) return result;
     substream = scaled_.Get();

@@ -5,6 +5,7 @@
 
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/enhance/adaptivity/mnr_parameters.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/passes/picture_shaders.h"
@@ -18,9 +19,6 @@ namespace {
 using enum SurfaceFormat;
 using Words = std::initializer_list<ConstantWord>;
 using Planes = std::initializer_list<SurfaceBase*>;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 
 struct Groups {
   u32 across, down = 1, dimensions = 2;
@@ -171,8 +169,8 @@ Result FindBlocks(const PipelineCall& c) {
   SurfaceBase* const luma = c.GetPlane(0);
   WorkSurface sums[2];
   for (WorkSurface& surface : sums) {
-    const Result result =
-        surface.Ensure(c.device, across * down, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    const Result result = surface.Ensure(c.device, across * down, 1, ResourceFormat::XRGB8888,
+                                         {.heapType = kHeapPreferLocal});
     if (result != kResultOk) return result;
   }
   const Groups groups = {DivideUp(across, 8), DivideUp(down, 8)};
@@ -244,7 +242,8 @@ Result TransformSamples(const PipelineCall& c) {
   const std::vector<f32> factors = MakeTwiddleFactors();
   const u32 bytes = u32(factors.size() * sizeof(f32));
   WorkSurface table;
-  Result result = table.Ensure(c.device, bytes, 1, ResourceFormat::X8, {.heapType = 5});
+  Result result =
+      table.Ensure(c.device, bytes, 1, ResourceFormat::X8, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(c.device, table.Get(), kLockWriteOnly, factors.data(), bytes);
   }
@@ -318,7 +317,8 @@ Result SmoothNoise(const PipelineCall& c) {
   f32 weights[64];
   FillMnrConstants(weights, parameters, f32(parameters.range) / 100);
   WorkSurface table;
-  Result result = table.Ensure(c.device, 256, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result =
+      table.Ensure(c.device, 256, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(c.device, table.Get(), kLockWriteOnly, weights, sizeof(weights));
   }

@@ -1,4 +1,5 @@
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/pipeline/pass_constants.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/operations/operation_row.h"
@@ -42,7 +43,7 @@ Result FillHalf(const PipelineCall& call) {
 Result FilterLuma(const PipelineCall& call) {
   constexpr u32 kGroupWidth = 32, kGroupHeight = 8, kRows = 128;
   const u32 elements = call.surfaces[1]->width / 4;
-  const u32 width = (elements + kGroupWidth - 1) / kGroupWidth * kGroupWidth;
+  const u32 width = RoundUp(elements, kGroupWidth);
   const f32 perStep = 0.9f / (call.GetFloat(2) - 1.5f);
   const ConstantWord words[] = {{184, elements},
                                 {188, call.surfaces[1]->height},

@@ -50,19 +50,16 @@ Result PlaneLayoutConverter::ConvertPicture(VideoDevice* device, VideoResource* 
   }
   if (conversion != PictureConversion::HalfHeight) return ConvertPlanes(device, to, from);
   const Result result =
-      RunHalfHeightPlaneShader(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
-  return result == kResultOk
-             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
-             : result;
+      RunHalfHeightPlaneShader(device, GetFramePlane(to, 0), GetFramePlane(from, 0));
+  return result == kResultOk ? ConvertPlane(device, GetFramePlane(to, 1), GetFramePlane(from, 1))
+                             : result;
 }
 
 Result PlaneLayoutConverter::ConvertPlanes(VideoDevice* device, VideoResource* to,
                                            VideoResource* from) {
-  const Result result =
-      ConvertPlane(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
-  return result == kResultOk
-             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
-             : result;
+  const Result result = ConvertPlane(device, GetFramePlane(to, 0), GetFramePlane(from, 0));
+  return result == kResultOk ? ConvertPlane(device, GetFramePlane(to, 1), GetFramePlane(from, 1))
+                             : result;
 }
 
 Result PlaneLayoutConverter::ConvertPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
@@ -84,8 +81,8 @@ Result PlaneLayoutConverter::ConvertPlane(VideoDevice* device, SurfaceBase* to, 
 
 Result PlaneLayoutConverter::EnsureThreads(VideoDevice* device, u32 width, u32 height) {
   if (threads_.Get() != nullptr) return kResultOk;
-  Result result =
-      threads_.Ensure(device, kConstantBlockWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = threads_.Ensure(device, kConstantBlockWords, 1, ResourceFormat::XRGB8888,
+                                  {.heapType = kHeapPreferLocal});
   if (result == kResultOk) result = WriteDispatchHeader(device, threads_.Get(), width, height);
   if (result != kResultOk) threads_.Release();
   return result;

@@ -92,7 +92,7 @@ Result SceneChangeDetector::SetSize(VideoDevice* device, ShaderPass* histogramPa
 
 Result SceneChangeDetector::Detect(VideoDevice* device, VideoResource* picture,
                                    const FloatRect* rect, bool alternative) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (device == nullptr || luma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
 
@@ -144,7 +144,7 @@ Result SceneChangeDetector::GetOutput(VideoDevice* device, VideoResource* labell
   std::memcpy(value, valueHistory_.GetPlane()->cpuAddress, sizeof(*value));
   result = history->Unlock(device);
 
-  SurfaceBase* const label = KnvFindSurfacePlane(labelled, 0);
+  SurfaceBase* const label = GetFramePlane(labelled, 0);
   if (label != nullptr && Tune(*device, ROZ_TWEAK("SceneChangeLabel"), false)) {
     char text[64];
     FormatText(text, sizeof(text), "SceneChangeDetectorOut = %f", *value);

@@ -21,11 +21,6 @@
 namespace roz {
 namespace {
 
-u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
-  const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
-}
-
 // The scaler's filter for the granted bits of the scaling feature; 0: none.
 i32 GetScalerTaps(u32 bits) {
   if ((bits & 0x60) != 0) return 8822;

@@ -12,6 +12,7 @@
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/picture_converter.h"
@@ -68,8 +69,8 @@ Result Yuy2InputConverter::ConvertPlane(VideoDevice* device, SurfaceBase* from, 
   constexpr u32 kBlock = 32;  // pixels across and down for each group of threads
   const u32 width = from->GetWidthInFormat(R8) / 2, height = from->height;
   const u32 pitch = to->GetPitchInFormat(R32I);
-  Result result = planePass_.SetGroups(device, (width + kBlock - 1) / kBlock,
-                                       (height + kBlock - 1) / kBlock, 4, 16);
+  Result result =
+      planePass_.SetGroups(device, DivideUp(width, kBlock), DivideUp(height, kBlock), 4, 16);
   if (result == kResultOk) {
     result = planePass_.SetConstants(device, {{0, from->GetPitchInFormat(RGBA32I)},
                                               {16, pitch},

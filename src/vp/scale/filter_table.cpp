@@ -25,7 +25,7 @@ template <typename Fill>
 Result FillRows(VideoDevice* device, VideoResource* texture, Fill fill) {
   const Result result = texture->Lock(device, kLockDiscard);
   if (result != kResultOk) return result;
-  const SurfaceBase& plane = *texture->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase& plane = *GetFramePlane(texture, 0);
   for (u32 row = 0; row < 2 && plane.cpuAddress != nullptr; ++row) {
     u8* const bytes = plane.cpuAddress + size_t(row) * plane.pitch * plane.bytesPerElement;
     fill(row, reinterpret_cast<f32*>(bytes));

@@ -8,6 +8,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
@@ -25,10 +26,6 @@ constexpr u32 kProfileId = 50;
 
 bool IsRgb8888(const VideoResource& picture) {
   return picture.format == ResourceFormat::XRGB8888 || picture.format == ResourceFormat::ARGB8888;
-}
-
-bool HasEqualSizes(const FloatRect& a, const FloatRect& b) {
-  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }
 
 struct Ratios {  // source size by target size
@@ -103,7 +100,7 @@ Result ScalingOperation::UpdateFilterTable(VideoDevice* device, const FloatRect&
     next.sharpness = tweaks->GetFloat(ROZ_TWEAK("ScalerSharpness"), next.sharpness);
   }
   const Result created = filterTable_.Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
-                                             {.heapType = 5, .accessKind = 2});
+                                             {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (created != kResultOk) return created;
   const FilterInputs& last = tableInputs_;
   const bool isSame = isTableFilled_ && next.isSinc == last.isSinc &&
@@ -169,14 +166,14 @@ Result ScalingOperation::ScaleToRgb(VideoDevice* device, VideoResource* to, Vide
     if (result == kResultOk) return result;
   }
   const bool isForced = device->GetSettingValue(kSetting_VForceFilter4) != 0;
-  if (!isForced || HasEqualSizes(toRect, fromRect)) return kResultFailed;
+  if (!isForced || HaveSameSize(toRect, fromRect)) return kResultFailed;
   return Blit(device, to, from, toRect, fromRect, orNull, rotation);
 }
 
 Result ScalingOperation::ScaleRgb(VideoDevice* device, VideoResource* to, VideoResource* from,
                                   const FloatRect* toRect, const FloatRect& fromRect) {
   const FloatRect target = toRect != nullptr ? *toRect : FloatRect::FromSize(to->width, to->height);
-  const bool isNeeded = toRect == nullptr || !HasEqualSizes(target, fromRect);
+  const bool isNeeded = toRect == nullptr || !HaveSameSize(target, fromRect);
   if (!isNeeded || !IsRgb8888(*to) || to->format != from->format || !HasExtent(target) ||
       !HasExtent(fromRect)) {
     return kResultFailed;

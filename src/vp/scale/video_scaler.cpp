@@ -40,7 +40,7 @@ const Variant* FindVariant(const ScalerRequest& request) {
 
 Result VideoScaler::EnsureBuffers(VideoDevice* device, const ScalerRequest& request) {
   constexpr u32 kBlockWords = 1024, kFourTapWords = 256, kMatrixWords = 60;
-  constexpr ResourceCreateDesc kConstants = {.heapType = 5, .accessKind = 2};
+  constexpr ResourceCreateDesc kConstants = {.heapType = kHeapPreferLocal, .accessKind = 2};
   const auto ensure = [&](WorkSurface& surface, u32 words) {
     return surface.Ensure(device, words, 1, ResourceFormat::XRGB8888, kConstants);
   };

@@ -6,6 +6,7 @@
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/commands/recycled_buffer_list.h"
+#include "platform/rounding.h"
 #include "shader/pipeline/pass_constants.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
@@ -13,8 +14,6 @@
 
 namespace roz {
 namespace {
-
-u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) / unit * unit; }
 
 // An item makes fewer pixels of a picture that shrinks, since it reads more for each.
 u32 CountPixelsPerItem(const ScalerRequest& request) {
@@ -63,14 +62,14 @@ ScalerLayout ScalerLayout::ForShader(const ScalerRequest& request) {
   } else if (request.filter != kFilter4x4) {
     layout.pixelsPerItem = CountPixelsPerItem(request);
     const f32 pixels = f32(layout.pixelsPerItem);
-    SetThreads(&layout, RoundUp(TruncateTo<u32>((size.width + pixels - 1) / pixels), 32),
+    SetThreads(&layout, RoundUp(TruncateTo<u32> DivideUp(size.width, pixels), 32),
                RoundUp(height, 2), 32, 2);
   } else if (request.isHalfSize != 0 && request.isRgb == 0) {
     layout.pixelsPerItem = 1;
     SetThreads(&layout, RoundUp(width, 15), RoundUp(height, 4), 16, 4);
   } else {
     layout.rowsPerItem = 4;
-    SetThreads(&layout, RoundUp(width, 8), RoundUp(TruncateTo<u32>((size.height + 3) / 4), 16), 8,
+    SetThreads(&layout, RoundUp(width, 8), RoundUp(TruncateTo<u32> DivideUp(size.height, 4), 16), 8,
                16);
   }
   const bool is4x4 = request.filter == kFilter4x4;
@@ -97,8 +96,8 @@ ScalerLayout ScalerLayout::ForKernel(const ScalerRequest& request) {
   } else {
     layout.rowsPerItem = request.filter == kFilter4x4 ? 4 : CountPixelsPerItem(request);
     const f32 rows = f32(layout.rowsPerItem);
-    SetThreads(&layout, RoundUp(width, 8),
-               RoundUp(TruncateTo<u32>((size.height + rows - 1) / rows), 16), 8, 16);
+    SetThreads(&layout, RoundUp(width, 8), RoundUp(TruncateTo<u32> DivideUp(size.height, rows), 16),
+               8, 16);
   }
   const u32 groupRows = layout.threads.local[1] * layout.rowsPerItem;
   layout.sourceRows = f32(groupRows) * ratioY + f32(layout.tapsDown - 1);

@@ -182,7 +182,7 @@ TEST(PlaneLayout, FollowsFormat) {
     HostResource resource(row.format, row.width, row.height, row.host);
     ASSERT_EQ(resource.SetupPlanes(&device), kResultOk);
     EXPECT_EQ(resource.CountPlanes(), row.planeCount);
-    EXPECT_EQ(resource.GetPlaneSet(kFrame)->GetPlane(0)->format, row.firstPlane);
+    EXPECT_EQ(GetFramePlane(&resource, 0)->format, row.firstPlane);
     ExpectPlanes(resource, row.planes);
   }
 }
@@ -213,7 +213,7 @@ TEST(PlaneLayout, TilingWordsFitTheFamily) {
   auto setUp = [&](u8 usesSwizzleModes) {
     device.shell->platform->adapter.usesSwizzleModes = usesSwizzleModes;
     ASSERT_EQ(resource.SetupPlanes(&device), kResultOk);
-    plane = resource.GetPlaneSet(kFrame)->GetPlane(0);
+    plane = GetFramePlane(&resource, 0);
   };
   setUp(0);
   EXPECT_EQ(plane->tileModeWord, 17u);
@@ -315,7 +315,7 @@ TEST_F(OwnLayout, TiledByTheHost) {
   EXPECT_EQ(resource.CountPlanes(), 2u);
   ExpectPlanes(resource,
                {{kFrame, 0, 60, 60, 96, 1, 128, 0}, {kFrame, 1, 30, 30, 48, 2, 64, 128 * 96}});
-  EXPECT_EQ(resource.GetPlaneSet(kFrame)->GetPlane(1)->swizzleMode, 26u);
+  EXPECT_EQ(GetFramePlane(&resource, 1)->swizzleMode, 26u);
 }
 
 }  // namespace

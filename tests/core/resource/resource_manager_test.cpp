@@ -14,7 +14,9 @@ using Usage = std::vector<i64>;
 
 class MemoryUsage : public testing::Test {
  protected:
-  MemoryUsage() { device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = 5}); }
+  MemoryUsage() {
+    device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = kHeapPreferLocal});
+  }
   ~MemoryUsage() override { device.DestroyResource(resource); }
 
   Usage GetUsage() const {
@@ -61,12 +63,32 @@ struct HeapCase {
 
 TEST(AllocationAttributes, ChoosesHeap) {
   constexpr HeapCase kCases[] = {
-      {"Given", {.heapType = 6, .flags = 1}, 130, 2, 6, MemoryCategory::LocalInvisible},
-      {"Fixed", {.heapType = 7, .flags = 0x1000}, 130, 2, 7, MemoryCategory::Agp},
+      {"Given",
+       {.heapType = kHeapPreferInvisible, .flags = 1},
+       130,
+       2,
+       6,
+       MemoryCategory::LocalInvisible},
+      {"Fixed", {.heapType = kHeapOnlySecondAgp, .flags = 0x1000}, 130, 2, 7, MemoryCategory::Agp},
       {"Unknown", {.heapType = 99, .flags = 1}, 130, 2, 99, MemoryCategory::Other},
-      {"BySetting", {.heapType = 6, .flags = 0}, 130, 2, 2, MemoryCategory::Local},
-      {"ByFamily", {.heapType = 6, .flags = 0}, 130, kSettingUnset, 5, MemoryCategory::Local},
-      {"OfShared", {.heapType = 6, .flags = 0}, 135, kSettingUnset, 4, MemoryCategory::Agp},
+      {"BySetting",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       130,
+       2,
+       2,
+       MemoryCategory::Local},
+      {"ByFamily",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       130,
+       kSettingUnset,
+       5,
+       MemoryCategory::Local},
+      {"OfShared",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       135,
+       kSettingUnset,
+       4,
+       MemoryCategory::Agp},
   };
   FakeVideoDevice device;
   for (const HeapCase& row : kCases) {

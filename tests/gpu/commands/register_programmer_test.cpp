@@ -216,14 +216,17 @@ TEST(RegisterJobWriter, ProgramsTheEngineOfTheDecoderBlock) {
   for (u32 i = 0; i < std::size(job.words); ++i) job.words[i] = i + 1;
   VideoResource** const slots[] = {&job.startTable, &job.output, &job.input, &job.secondOutput};
   for (VideoResource** slot : slots) {
-    ASSERT_EQ(device.CreateResource(slot, 64, 64, ResourceFormat::X8, {.heapType = 5}), kResultOk);
+    ASSERT_EQ(
+        device.CreateResource(slot, 64, 64, ResourceFormat::X8, {.heapType = kHeapPreferLocal}),
+        kResultOk);
   }
   EXPECT_EQ(writer->EmitJob(&device, job), 0) << "tables are missing";
   EXPECT_TRUE(device.submissions.empty());
 
   std::ranges::fill(job.tables, job.startTable);
   VideoResource* const output = job.output;
-  device.CreateResource(&job.output, 64, 32, ResourceFormat::NV12Stacked, {.heapType = 5});
+  device.CreateResource(&job.output, 64, 32, ResourceFormat::NV12Stacked,
+                        {.heapType = kHeapPreferLocal});
   EXPECT_EQ(writer->EmitJob(&device, job), 0) << "two fields have no common address";
   device.DestroyResource(job.output);
   job.output = output;

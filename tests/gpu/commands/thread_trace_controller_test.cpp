@@ -25,8 +25,9 @@ class ThreadTrace : public testing::Test {
     device.shell->platform->adapter.shaderArrayCount = 2;
     for (SurfaceBase*& buffer : buffers) {
       VideoResource* resource;
-      device.CreateResource(&resource, kBytes, 1, ResourceFormat::X8, {.heapType = 5});
-      buffer = resource->GetPlaneSet(kFrame)->GetPlane(0);
+      device.CreateResource(&resource, kBytes, 1, ResourceFormat::X8,
+                            {.heapType = kHeapPreferLocal});
+      buffer = GetFramePlane(resource, 0);
     }
     EXPECT_EQ(trace.CreateStatusBuffer(&device), kResultOk);
   }

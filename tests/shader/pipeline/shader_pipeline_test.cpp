@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/video/color_conversion.h"
+#include "platform/rounding.h"
 #include "shader/engine/shader_records.h"
 #include "shader/pipeline/pipeline_rows.h"
 #include "standin/draw_scene.h"
@@ -55,7 +56,7 @@ TEST(ShaderPipelines, RunWhatTheirRowsAskFor) {
       }
       const auto given = parameters.find(row.id);
       Words words =
-          given != parameters.end() ? given->second : Words((row.parameterBytes + 3) / 4, 0u);
+          given != parameters.end() ? given->second : Words(DivideUp(row.parameterBytes, 4), 0u);
       scene.device.submissions.clear();
       EXPECT_EQ(scene.Run(row.id, surfaces, words), kResultOk);
       const u32 live = scene.device.liveResources;
@@ -149,7 +150,8 @@ TEST(ShaderPipelines, StretchTheSubstreamOverTheVideo) {
   } pictures[] = {{64, 32, Format::XRGB8888}, {64, 32, Format::NV12}, {16, 8, Format::XRGB8888}};
   for (u32 i = 0; i < 3; ++i) {
     const auto& [width, height, format] = pictures[i];
-    scene.device.CreateResource(&surfaces[i], width, height, format, {.heapType = 5});
+    scene.device.CreateResource(&surfaces[i], width, height, format,
+                                {.heapType = kHeapPreferLocal});
   }
   Words words(12, Float(kExponent));
   const ColorConversionMatrix matrix(&scene.device, kMatrixFromBt601, nullptr, true, false);

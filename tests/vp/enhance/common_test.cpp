@@ -4,6 +4,7 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/draw_scene.h"
@@ -28,7 +29,7 @@ struct Pictures {
   VideoResource* Make(u32 width = 64, u32 height = 64,
                       ResourceFormat format = ResourceFormat::NV12) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }
@@ -46,7 +47,8 @@ TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
     picture.protectedContent = isProtected;
     constexpr u32 kHeld = 7;
     if (surface.Get() != nullptr) surface.Get()->chromaSiting = kHeld;
-    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const VideoResource& made = *surface.Get();
     EXPECT_EQ(made.width, width);
     EXPECT_EQ(made.format, format);
@@ -165,7 +167,7 @@ TEST(NoiseTable, IsEvenlySpread) {
 TEST(ShaderPasses, WriteConstantsOnlyWhenTheyChange) {
   Pictures pictures;
   VideoDevice* const device = &pictures.device;
-  SurfaceBase* const plane = pictures.Make()->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const plane = GetFramePlane(pictures.Make(), 0);
   ShaderPass pass(kShaderOp135);
   const auto run = [&](f32 strength) {
     const Result result = pass.SetThreads(device, 64, 64);

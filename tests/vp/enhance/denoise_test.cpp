@@ -108,7 +108,7 @@ struct NoiseEstimates : testing::Test {
 
   void AddPicture(u32 width = 251, u32 height = 90) {
     VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, width, height, "Yy");
-    EXPECT_EQ(estimator.Process(device, picture->GetPlaneSet(kFrame)->GetPlane(0)), kResultOk);
+    EXPECT_EQ(estimator.Process(device, GetFramePlane(picture, 0)), kResultOk);
   }
   void SetResult(u32 index, f32 value) {
     std::memcpy(scene.device.GetPixels(created.GetBuffers(2)[index]), &value, sizeof(value));
@@ -179,7 +179,7 @@ TEST_F(NoiseEstimates, BecomeAStrength) {
 
 TEST_F(NoiseEstimates, StartAgainAfterAFailure) {
   VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, 251, 90, "Yy");
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   scene.device.failCreation = 5;
   EXPECT_EQ(estimator.Process(device, luma), kResultFailed);
   EXPECT_TRUE(created.GetBuffers(2).empty());

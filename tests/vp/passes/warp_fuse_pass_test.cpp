@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "compute/program.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "standin/draw_scene.h"
@@ -153,13 +154,13 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
   const std::unique_ptr<WarpFusePass> pass = device.shell->factory->CreateWarpFusePass();
   for (const u32 plane : {0, 1}) {
     SCOPED_TRACE(plane);
-    SurfaceBase* const frame = from->GetPlaneSet(kFrame)->GetPlane(plane);
+    SurfaceBase* const frame = GetFramePlane(from, plane);
     const WarpFusion fusion = {.operation = plane == 0 ? 194u : 195u,
-                               .to = to->GetPlaneSet(kFrame)->GetPlane(plane),
+                               .to = GetFramePlane(to, plane),
                                .frames = {&frame, 1},
                                .transforms = {&transform, 1},
                                .rect = FloatRect::FromSize(64 >> plane, 44 >> plane),
-                               .overlay = overlay->GetPlaneSet(kFrame)->GetPlane(0),
+                               .overlay = GetFramePlane(overlay, 0),
                                .offset = {8, 4},
                                .usesKernel = true};
     EXPECT_EQ(pass->Fuse(&device, fusion), kResultOk);

@@ -104,7 +104,7 @@ class Scaling : public testing::Test {
   }
   VideoResource* Make(Format format, u32 width, u32 height) {
     VideoResource* resource = nullptr;
-    device->CreateResource(&resource, width, height, format, {.heapType = 5});
+    device->CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }

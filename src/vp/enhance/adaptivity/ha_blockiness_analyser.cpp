@@ -15,6 +15,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "shader/pipeline/pass_constants.h"
 #include "vp/enhance/passes/picture_shaders.h"
@@ -24,8 +25,6 @@ namespace {
 
 constexpr u32 kFilter = 37;  // for traces
 constexpr u32 kBlock = 8, kRegister = 16;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 u32 GetPitch(const SurfaceBase& plane) { return plane.GetPitchInFormat(SurfaceFormat::R32I); }
 
@@ -55,7 +54,7 @@ struct HaBlockinessAnalyser::Area {
         top(TruncateTo<u32>(std::clamp(rect.top, 0.0f, f32(picture.height)))),
         right(TruncateTo<u32>(std::clamp(rect.right, f32(left), f32(picture.width)))),
         bottom(TruncateTo<u32>(std::clamp(rect.bottom, f32(top), f32(picture.height)))),
-        width(((right + 3) & ~3u) - (left & ~3u)),
+        width((RoundUp(right, 4)) - (left & ~3u)),
         height(bottom - top) {}
 
   bool HasBlocks() const { return width >= kBlock && height >= kBlock; }
@@ -137,7 +136,7 @@ Result HaBlockinessAnalyser::Analyse(VideoDevice* device, VideoResource* picture
                                      const FloatRect& rect) {
   const FilterProfileScope scope(device, kFilter);
   const Area area(*picture, rect);
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   isAutomatic_ = IsAutomatic(*device);
   level_ = -1;
   Result result = Prepare(device, area);
@@ -215,7 +214,7 @@ Result HaBlockinessAnalyser::Render(VideoDevice* device, VideoResource* toLuma,
   const Area area(*fromLuma, rect);
   if (area.width == 0 || area.height == 0) return kResultOk;
   const auto getPlane = [](VideoResource* picture, u32 index) {
-    return picture->GetPlaneSet(kFrame)->GetPlane(index);
+    return GetFramePlane(picture, index);
   };
   SurfaceBase *const luma = getPlane(toLuma, 0), *const chroma = getPlane(toChroma, 1),
                      *const source = getPlane(fromLuma, 0);

@@ -38,8 +38,6 @@ bool IsFullHd(const VideoResource& picture) {
   return area >= kLeast && area <= kMost;
 }
 
-SurfaceBase* GetLuma(VideoResource* picture) { return picture->GetPlaneSet(kFrame)->GetPlane(0); }
-
 }  // namespace
 
 void HaMnrFilter::Release(VideoDevice* device) {
@@ -94,7 +92,7 @@ Result HaMnrFilter::UpdateDecision(VideoDevice* device, VideoResource* picture,
     decision_.Set(false);
   } else {
     const f32* previous = nullptr;
-    result = analysis_.Measure(device, GetLuma(picture), rect, &previous);
+    result = analysis_.Measure(device, GetFramePlane(picture, 0), rect, &previous);
     if (previous != nullptr) {
       decision_.Add(previous, IsFullHd(*picture) ? kLowBinsOfFullHd : kLowBins, width_);
     }
@@ -124,14 +122,14 @@ Result HaMnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource
   } else if (decision_.IsNoisy() || RemovesNoise(*device)) {
     result = noise_.Render(device, to, from, rect);
   } else {
-    result = device->surfaceBlitter->ConvertSurfaceRect(device, GetLuma(to), GetLuma(from), &rect,
-                                                        &rect);
+    result = device->surfaceBlitter->ConvertSurfaceRect(device, GetFramePlane(to, 0),
+                                                        GetFramePlane(from, 0), &rect, &rect);
   }
   if (result != kResultOk) {
     ROZ_LOG(kLogAdaptivity);
     return result;
   }
-  if (decision_.IsNoisy()) DrawMark(device, GetLuma(to));
+  if (decision_.IsNoisy()) DrawMark(device, GetFramePlane(to, 0));
   return kResultOk;
 }
 
@@ -152,8 +150,8 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   }
   if (result != kResultOk) return result;
   const f32 share = Tune(*device, ROZ_TWEAK("MosquitoShare"), 2.2f);
-  return RunShaderOp111(device, GetLuma(to), GetLuma(from), enlarged_.GetPlane(), rect,
-                        {rect.left, rect.top}, share);
+  return RunShaderOp111(device, GetFramePlane(to, 0), GetFramePlane(from, 0), enlarged_.GetPlane(),
+                        rect, {rect.left, rect.top}, share);
 }
 
 // A bright frame with a dark middle, for whoever tunes it.

@@ -9,6 +9,7 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/common/plane_region.h"
@@ -18,8 +19,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kFilter = 38, kLumaStage = 46;  // for traces
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 i32 GetWantedStrength(const VideoDevice& device) {
   constexpr i32 kFixed = 50;
@@ -49,8 +48,8 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   mapWidth_ = DivideUp(width, 4);
   mapPitch_ = DivideUp(mapWidth_, 64) * 64;
   mapHeight_ = DivideUp(height, 4);
-  Result result =
-      noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer<f32>(device, noise_.Get(), kLockWriteOnly, kNoiseTable);
   }
@@ -109,9 +108,8 @@ Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResou
 Result HaNoiseFilter::ProcessLuma(VideoDevice* device, VideoResource* to, VideoResource* from,
                                   const FloatRect& rect, const ContourNoise& noise) {
   const FilterProfileScope scope(device, kLumaStage);
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(0);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(0);
   Result result = strength_.Update(device, source, noise.strength);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);

@@ -5,6 +5,7 @@
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/enhance/common/plane_region.h"
 #include "vp/enhance/passes/picture_shaders.h"
 
@@ -12,8 +13,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kFilter = 47;  // for traces
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 }  // namespace
 
@@ -54,9 +53,8 @@ Result HaNoiseSecondPlaneStage::Prepare(VideoDevice* device, const SurfaceBase& 
 Result HaNoiseSecondPlaneStage::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
                                         const FloatRect& rect, const ContourNoise& noise) {
   const FilterProfileScope scope(device, kFilter);
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(1), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(1);
+  SurfaceBase *const target = GetFramePlane(to, 1), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(1);
   Result result = Prepare(device, *source);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);

@@ -9,6 +9,7 @@
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/passes/picture_shaders.h"
 #include "vp/processor/passes/dispatch_rows.h"
@@ -42,16 +43,17 @@ Result HistogramStrength::Prepare(VideoDevice* device, const SurfaceBase& luma) 
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
     if (result == kResultOk) {
       result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, row.words * 4);
     }
   }
   // Elements are of four pixels.
   constexpr u32 kGroupsDown = 16;
-  const u32 words = (luma.width + 3) / 4;
+  const u32 words = DivideUp(luma.width, 4);
   if (result == kResultOk) {
-    result = histogramPass_.SetGroups(device, (words + 31) / 32, kGroupsDown, 32, 8);
+    result = histogramPass_.SetGroups(device, DivideUp(words, 32), kGroupsDown, 32, 8);
   }
   if (result == kResultOk) {
     result = histogramPass_.SetConstants(device, {{16, words},
@@ -99,8 +101,8 @@ Result HistogramStrength::AnalyzeOnCpu(VideoDevice* device, i32 strength) {
   VideoResource* const histogram = histograms_[(pictureCount_ + 1) % 2].Get();
   Result result = histogram->Lock(device, kLockReadOnly);
   if (result != kResultOk) return result;
-  const f32 factor = MeasureHistogramGaps(
-      reinterpret_cast<const u32*>(histogram->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress));
+  const f32 factor =
+      MeasureHistogramGaps(reinterpret_cast<const u32*>(GetFramePlane(histogram, 0)->cpuAddress));
   histogram->Unlock(device);
 
   hadGaps_[nextAnalysis_] = factor <= 1;

@@ -12,6 +12,7 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/plane_region.h"
 #include "vp/enhance/passes/picture_shaders.h"
@@ -22,8 +23,6 @@ namespace {
 constexpr u32 kFilter = 48;  // for traces
 constexpr u32 kRegister = 16;
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 constexpr u32 CountWords(u32 bytes) { return DivideUp(bytes, 4); }
 
 }  // namespace
@@ -124,7 +123,7 @@ Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 stren
   ComputeMnrParameters(picture->width, picture->height, isAdaptive ? kAdaptiveStrength : strength,
                        parameters_);
   mode_ = Tune(*device, ROZ_TWEAK("MosquitoMode"), 0);
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (result == kResultOk) result = SetAnalysisConstants(device, *luma);
 
   SurfaceBase *const noise = noise_.GetPlane(), *const edges = edges_.GetPlane(),
@@ -194,9 +193,8 @@ Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* 
   const FilterProfileScope scope(device, kFilter);
   Result result = Prepare(device, *from);
   if (result != kResultOk) return result;
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(0);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(0);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk) result = UpdateWeights(device);

@@ -63,7 +63,8 @@ Result SpectralAnalysis::Prepare(VideoDevice* device) {
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result = row.surface.Ensure(device, row.bytes, 1, ResourceFormat::X8, {.heapType = 5});
+    result = row.surface.Ensure(device, row.bytes, 1, ResourceFormat::X8,
+                                {.heapType = kHeapPreferLocal});
   }
   Factor table[kFactors];
   FillTable(table);

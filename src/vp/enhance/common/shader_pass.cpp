@@ -5,6 +5,7 @@
 
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -17,7 +18,7 @@ Result ConstantBlock::Write(VideoDevice* device, std::span<const ConstantWord> w
   if (isWritten_ && std::ranges::equal(words, words_)) return kResultOk;
   isWritten_ = false;
   const Result created = surface_.Ensure(device, kBlockWords, 1, ResourceFormat::XRGB8888,
-                                         {.heapType = 5, .accessKind = 2});
+                                         {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (created != kResultOk) return created;
   u32 block[kBlockWords] = {};
   for (const ConstantWord& word : words) block[word.offset / sizeof(u32)] = word.bits;
@@ -34,8 +35,8 @@ void ConstantBlock::Release() {
 
 Result ShaderPass::SetThreads(VideoDevice* device, u32 width, u32 height, u32 dimensions) {
   const u32 groupWidth = row_.threads[0], groupHeight = row_.threads[1];
-  return SetGroups(device, (width + groupWidth - 1) / groupWidth,
-                   (height + groupHeight - 1) / groupHeight, groupWidth, groupHeight, dimensions);
+  return SetGroups(device, DivideUp(width, groupWidth), DivideUp(height, groupHeight), groupWidth,
+                   groupHeight, dimensions);
 }
 
 Result ShaderPass::SetGroups(VideoDevice* device, u32 across, u32 down, u32 groupWidth,

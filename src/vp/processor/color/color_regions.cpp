@@ -75,7 +75,8 @@ Result ColorRegionLut::Prepare(VideoDevice* device) {
     if (result == kResultOk) device->surfaceBlitter->ColorFill(device, tables_[i].Get(), 0);
   }
   if (result == kResultOk) {
-    result = records_.Ensure(device, sizeof(ColorRegions), 1, ResourceFormat::X8, {.heapType = 5});
+    result = records_.Ensure(device, sizeof(ColorRegions), 1, ResourceFormat::X8,
+                             {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) Release();
   return result;

@@ -111,7 +111,7 @@ Result FleshtoneEnhancer::CreateSurfaces(VideoDevice* device) {
   Result result = measures_.Ensure(device, kMeasures, 1, kWords);
   for (const auto& row : rows) {
     if (result != kResultOk) return result;
-    result = row.surface.Ensure(device, row.width, 1, row.format, {.heapType = 5});
+    result = row.surface.Ensure(device, row.width, 1, row.format, {.heapType = kHeapPreferLocal});
     const u32 bytes = row.width * (row.format == kWords ? 4 : 2);
     if (result == kResultOk) {
       result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, bytes);

@@ -6,6 +6,7 @@
 #include "compute/surface_views.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
@@ -35,7 +36,8 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
   Result result = regions_.Prepare(device);
   if (result == kResultOk) result = fleshToneTable_.Ensure(device, 256, 256, ResourceFormat::XX88);
   if (result == kResultOk) {
-    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8, {.heapType = 5});
+    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8,
+                           {.heapType = kHeapPreferLocal});
   }
   if (result == kResultOk) {
     result = WriteBuffer(device, white_.Get(), 0, &kWhiteRegion, sizeof(kWhiteRegion));
@@ -46,10 +48,10 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
 
 Result LegacyColorEnhance::Run(VideoDevice* device, VideoResource* to, VideoResource* from,
                                VideoResource* luma, const FloatRect& rect, FloatPoint) {
-  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
-  SurfaceBase* const fromLuma = KnvFindSurfacePlane(luma, 0);
-  SurfaceBase* const fromChroma = KnvFindSurfacePlane(from, 1);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const toChroma = GetFramePlane(to, 1);
+  SurfaceBase* const fromLuma = GetFramePlane(luma, 0);
+  SurfaceBase* const fromChroma = GetFramePlane(from, 1);
   if (device == nullptr || toLuma == nullptr || toChroma == nullptr || fromLuma == nullptr ||
       fromChroma == nullptr) {
     return kResultFailed;

@@ -32,9 +32,8 @@ ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kShaderOp141) {}
 Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* luma,
                                       VideoResource* chroma, const FloatRect& rect) {
   const FilterProfileScope scope(device, kFilter);
-  SurfaceBase *const toPlane = KnvFindSurfacePlane(to, 1),
-                     *const lumaPlane = KnvFindSurfacePlane(luma, 0),
-                     *const chromaPlane = KnvFindSurfacePlane(chroma, 1);
+  SurfaceBase *const toPlane = GetFramePlane(to, 1), *const lumaPlane = GetFramePlane(luma, 0),
+                     *const chromaPlane = GetFramePlane(chroma, 1);
   if (toPlane == nullptr || lumaPlane == nullptr || chromaPlane == nullptr) return kResultFailed;
 
   // Elements of two samples of chroma; the output is addressed by its pitch.

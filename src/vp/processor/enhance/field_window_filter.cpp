@@ -5,6 +5,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/motion_map_deinterlacer.h"
 #include "vp/enhance/common/constant_registers.h"
@@ -16,8 +17,6 @@ namespace {
 constexpr u32 kFilter = 9;       // for traces
 constexpr u32 kStartUpRuns = 5;  // until there is enough to compare with
 constexpr u32 kStartUpFlag = 8;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 }  // namespace
 
@@ -60,7 +59,8 @@ Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlan
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, bool isCleared) {
     if (result != kResultOk) return;
-    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888, {.heapType = 6});
+    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888,
+                            {.heapType = kHeapPreferInvisible});
     if (result == kResultOk && isCleared) {
       result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
     }

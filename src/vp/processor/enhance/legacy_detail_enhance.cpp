@@ -122,7 +122,7 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, VideoResource* 
   weights.blockingLimit = tune(ROZ_TWEAK("BlockLimit"), 0.0f);
   if (blocks) weights.blocking = tune(ROZ_TWEAK("BlockWeight"), 1.0f);
 
-  SurfaceBase* const luma = from->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(from, 0);
   SurfaceBase* const map = mosquitoMap_.GetPlane();
   if (mosquito) {
     result = RunShaderOp34(device, map, luma, a, b);
@@ -149,8 +149,8 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
   if (to->format == ResourceFormat::NV12Stacked || from->format == ResourceFormat::NV12Stacked) {
     return kResultFailed;
   }
-  SurfaceBase* const toLuma = to->GetPlaneSet(kFrame)->GetPlane(0);
-  SurfaceBase* const luma = from->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const luma = GetFramePlane(from, 0);
   const FloatRect rect = toLuma->ScaleRectToSurface(pictureRect);
   const FloatPoint point = toLuma->ScaleSizeToSurface(picturePoint);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/float_rect.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 
@@ -12,12 +13,8 @@ using enum SurfaceFormat;
 
 constexpr u8 kZero = kChannelZero, kOne = 5;
 
-bool HasEqualSizes(const FloatRect& a, const FloatRect& b) {
-  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
-}
-
-bool HasEqualSizes(const ScaledPlacement& placement) {
-  return HasEqualSizes(placement.toRect, placement.fromRect);
+bool HaveSameSize(const ScaledPlacement& placement) {
+  return HaveSameSize(placement.toRect, placement.fromRect);
 }
 
 // What differs between the layouts of YUV.
@@ -58,7 +55,7 @@ struct PackedLayout {
 Result DrawPacked(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                   const ScaledPlacement& placement, const ColorConversionMatrix& matrix,
                   f32 exponent, PackedLayout layout) {
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterLinear;
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterLinear;
   return DrawYuvToRgb(
       device, 39, to,
       {.planes =
@@ -80,7 +77,7 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                      const ScaledPlacement& placement, const ScaledPlacement& elements,
                      SurfaceFormat toFormat, SurfaceFormat fromFormat, const u8 channels[4]) {
   const bool isUpright = placement.rotation == 0 || placement.rotation == 180;
-  const bool isExact = isUpright && HasEqualSizes(placement);
+  const bool isExact = isUpright && HaveSameSize(placement);
   const u32 height = TruncateTo<u32>(placement.fromRect.bottom);  // nothing from below is mixed in
   const FloatRect texels = isExact ? elements.fromRect : MapWithHalfTexel(elements.fromRect);
   TextureInput input = {
@@ -127,7 +124,7 @@ Result BicubicScalePass::Render1(VideoDevice* device, SurfaceBase* to, SurfaceBa
 Result BicubicScalePass::Render2(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
                                  SurfaceBase* chroma, const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix) {
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterFourTap;
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterFourTap;
   return DrawYuvToRgb(
       device, 39, to,
       {.planes =
@@ -157,7 +154,7 @@ Result BicubicScalePass::Render5(VideoDevice* device, SurfaceBase* to, SurfaceBa
   const auto getInput = [](SurfaceBase* plane, u32 filter) -> TextureInput {
     return {plane, {.format = R8, .channels = {0, kOne, kZero, kZero}, .filter = filter}};
   };
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterLinear;
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterLinear;
   return DrawYuvToRgb(
       device, 61, to,
       {.planes = TextureInputs{getInput(planes[0], filter), getInput(planes[1], kFilterLinear),
@@ -182,7 +179,7 @@ Result BicubicScalePass::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, 
                                           SurfaceFormat format) {
   constexpr u32 kClamp = 2, kBorder = 6;
   constexpr f32 kBlack[4] = {};
-  const bool isExact = HasEqualSizes(toRect, fromRect);
+  const bool isExact = HaveSameSize(toRect, fromRect);
   const FloatRect texels = isExact ? fromRect : MapWithHalfTexel(fromRect);
   return RunShaderDraw(
       device, {.operation = 21,

@@ -13,18 +13,14 @@ bool HasEqualSizes(const VideoResource* first, const VideoResource* second) {
          first->height == second->height;
 }
 
-SurfaceBase* GetPlane(VideoResource* resource) {
-  SurfacePlanes* const frame = resource != nullptr ? resource->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(0) : nullptr;
-}
-
 }  // namespace
 
 Result ShaderFilterSlot50::Compose(VideoDevice* device, VideoResource* to, VideoResource* first,
                                    VideoResource* second, const FloatRect& toRect,
                                    FloatPoint firstFrom, FloatPoint secondFrom, u32 layout) {
   constexpr f32 kWeights[][4] = {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}};
-  SurfaceBase *const target = GetPlane(to), *const a = GetPlane(second), *const b = GetPlane(first);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const a = GetFramePlane(second, 0),
+                     *const b = GetFramePlane(first, 0);
   if (!HasEqualSizes(first, second) || target == nullptr || a == nullptr || b == nullptr) {
     return kResultFailed;
   }
@@ -40,7 +36,8 @@ Result ShaderFilterSlot50::Compose(VideoDevice* device, VideoResource* to, Video
 Result ShaderFilterSlot51::Render(VideoDevice* device, VideoResource* to, VideoResource* left,
                                   VideoResource* right, const FloatRect& toRect,
                                   const FloatRect& leftRect, const FloatRect& rightRect) {
-  SurfaceBase *const target = GetPlane(to), *const a = GetPlane(left), *const b = GetPlane(right);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const a = GetFramePlane(left, 0),
+                     *const b = GetFramePlane(right, 0);
   if (!HasEqualSizes(left, right) || target == nullptr || a == nullptr || b == nullptr) {
     return kResultFailed;
   }

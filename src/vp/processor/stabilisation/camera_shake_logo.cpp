@@ -124,8 +124,8 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
   constexpr u32 kTooLow = 240;
   const FilterProfileScope scope(device, kFilter);
   const FeatureState* const user = device->shell->featureState.get();
-  SurfaceBase* const luma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const chroma = KnvFindSurfacePlane(to, 1);
+  SurfaceBase* const luma = GetFramePlane(to, 0);
+  SurfaceBase* const chroma = GetFramePlane(to, 1);
   if (user == nullptr || !user->IsCameraShakeLogoShown() || luma == nullptr || chroma == nullptr ||
       luma->height <= kTooLow || !Load(device)) {
     return;
@@ -143,7 +143,7 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
     SurfacePlanes* const planes = to->GetPlaneSet(field);
     return planes != nullptr ? planes->GetPlane(0) : nullptr;
   };
-  SurfaceBase* const logo = KnvFindSurfacePlane(images_[ChooseImage(luma->height)], 0);
+  SurfaceBase* const logo = GetFramePlane(images_[ChooseImage(luma->height)], 0);
   const ColorConversionMatrix toRgb(device, kMatrixFromBt709, nullptr, false, false);
   const ColorConversionMatrix toYuv(device, kMatrixToBt709, nullptr, false, false);
   const LogoPlace place = {.corner = get(kSetting_CameraShakeDispCorner),

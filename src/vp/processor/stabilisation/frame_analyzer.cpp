@@ -11,6 +11,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -69,18 +70,18 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
   if (i32(picture.width) == width_ && i32(picture.height) == height_) return kResultOk;
   ReleaseResources(device);
   const u32 columns = AlignColumns(i32(picture.width)), rows = picture.height;
-  Result result =
-      columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888,
+                                           {.heapType = kHeapPreferLocal});
   const auto create = [&](WorkSurface* surface, u32 elements) {
     if (result == kResultOk) {
       result = surface->Ensure(device, elements, 1, ResourceFormat::XRGB8888,
-                               {.heapType = 4, .accessKind = 2});
+                               {.heapType = kHeapPreferAgp, .accessKind = 2});
     }
     if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, surface->Get(), 0);
   };
   for (Output& output : outputs_) {
     create(&output.rowStatistics, rows * 4);
-    create(&output.rowMap, (rows + 3) / 4);  // a byte for each row
+    create(&output.rowMap, DivideUp(rows, 4));  // a byte for each row
     create(&output.columnMap, columns / 4);
   }
   if (result != kResultOk) {
@@ -136,7 +137,7 @@ Result FrameAnalyzerBase::RunPasses(VideoDevice* device, SurfaceBase* luma) {
 }
 
 Result FrameAnalyzerBase::Analyze(VideoDevice* device, VideoResource* picture) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (device == nullptr || luma == nullptr || !picture->IsNv12Family()) return kResultFailed;
   const FilterProfileScope scope(device, kAnalyzerFilter);
   Result result = CreateResources(device, *picture);

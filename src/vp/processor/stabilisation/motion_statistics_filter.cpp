@@ -98,7 +98,7 @@ Result MotionStatisticsFilter::SetUp(VideoDevice* device, const LevelOptions& op
     record.blocksAcross += hasEdges;
     record.blocksDown += hasEdges;
     result = records_[i].Ensure(device, record.blockCount * sizeof(record) / sizeof(u32), 1,
-                                ResourceFormat::XRGB8888, {.heapType = 5});
+                                ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
     if (result == kResultOk) {
       result = WriteBuffer(device, records_[i].Get(), 0, &record, sizeof(record));
     }

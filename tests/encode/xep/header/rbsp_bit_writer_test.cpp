@@ -1,4 +1,4 @@
-#include "encode/h264/rbsp_bit_writer.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,14 @@
 #pragma once
 
-#include "encode/h264/h264_syntax_writers.h"
 #include "encode/pipeline/encode_stage.h"
 #include "encode/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/header/context_buffer.h"
+#include "encode/xep/header/h264_syntax_writers.h"
 
 namespace roz {
+
+class XepFirmwareInterface;
+class XepGenerationFactory;
 
 // Decides what kind of picture each one becomes and to which it refers, and writes all that stands
 // before its data. The two stages differ in what they do with that: one codes frames, the other

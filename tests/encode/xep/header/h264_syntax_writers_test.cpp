@@ -1,4 +1,4 @@
-#include "encode/h264/h264_syntax_writers.h"
+#include "encode/xep/header/h264_syntax_writers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "encode/h264/h264_level_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
 
 namespace roz {
 namespace {

@@ -1,9 +1,11 @@
 #pragma once
 
-#include "encode/h264/h264_header_writer_base.h"
+#include "encode/xep/header/h264_header_writer_base.h"
 #include "encode/xep/header/intra_refresh_window.h"
 
 namespace roz {
+
+class XepGenerationFactory;
 
 // Frames in up to four temporal layers, with long-term references.
 class H264SvcHeaderWriter : public H264HeaderWriterBase {

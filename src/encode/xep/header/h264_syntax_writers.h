@@ -1,7 +1,7 @@
 #pragma once
 
-#include "encode/h264/rbsp_bit_writer.h"
 #include "encode/xep/firmware/firmware_records.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 #include "encode/xep/session/h264_parameters.h"
 
 namespace roz {

@@ -1,8 +1,10 @@
 #pragma once
 
-#include "encode/h264/h264_header_writer_base.h"
+#include "encode/xep/header/h264_header_writer_base.h"
 
 namespace roz {
+
+class XepGenerationFactory;
 
 // Interlaced pictures, coded as fields. A field refers to the nearest one before it that has its
 // parity or is an IDR picture. Their headers go out with the data, not through the firmware.

@@ -1,4 +1,4 @@
-#include "encode/h264/h264_header_writer.h"
+#include "encode/xep/header/h264_header_writer.h"
 
 #include "core/log/trace_logger.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
