@@ -76,7 +76,7 @@ u32 DecoderBlock::Word(u32 offset) const { return Load(&message[offset]); }
 
 u8* DecoderBlock::FindBuffer(u32 command, u32 bytes) const {
   const auto found = buffers.find(command);
-  return found != buffers.end() ? memory_.At(found->second, bytes) : nullptr;
+  return found != buffers.end() ? memory_.AtPlace(found->second, bytes) : nullptr;
 }
 
 void DecoderBlock::RunMessage(bool started) {

@@ -69,7 +69,9 @@ HResult Dx9Player::Begin() {
 void Dx9Player::Fill(DxvaBufferType type, const std::vector<u8>& bytes) {
   for (D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
     if (buffer.bufferType != type) continue;
-    std::ranges::copy(bytes, host_.GetPixels(buffer.hostResource));
+    u8* const content = host_.GetPixels(buffer.hostResource);
+    std::ranges::copy(bytes, content);
+    if (host_.changes != nullptr) host_.changes->ChangeContent({content, bytes.size()});
     buffer.dataSize = u32(bytes.size());
   }
 }

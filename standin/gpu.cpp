@@ -93,6 +93,14 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
   }
 }
 
+void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
+                   std::span<const AddressPatch> patches) {
+  const std::lock_guard lock(movingMutex_);
+  const u32 before = badAddressCount;
+  Run(engineKind, MoveAllocations(memory_, words, patches));
+  misplacedPatches += badAddressCount - before;
+}
+
 u32 FakeGpu::RunPacket(u32 opcode, std::span<const u32> packet) {
   const auto known = std::ranges::find(kKnownPackets, opcode, &KnownPacket::opcode);
   if (known == std::end(kKnownPackets) || packet.size() < known->leastWords) return 0;
@@ -139,7 +147,7 @@ void FakeGpu::NoteRegisters(std::span<const u32> packet) {
 }
 
 void FakeGpu::Write(u64 address, const void* data, u32 bytes) {
-  u8* const target = memory_.At(address, bytes);
+  u8* const target = memory_.AtPlace(address, bytes);
   if (target != nullptr) {
     std::memcpy(target, data, bytes);
   } else {
@@ -149,7 +157,7 @@ void FakeGpu::Write(u64 address, const void* data, u32 bytes) {
 
 u32 FakeGpu::Read(u64 address) {
   u32 value = 0;
-  const u8* const source = memory_.At(address, sizeof(value));
+  const u8* const source = memory_.AtPlace(address, sizeof(value));
   if (source != nullptr) {
     std::memcpy(&value, source, sizeof(value));
   } else {
@@ -159,8 +167,8 @@ u32 FakeGpu::Read(u64 address) {
 }
 
 void FakeGpu::Copy(u64 to, u64 from, u32 bytes) {
-  u8* const target = memory_.At(to, bytes);
-  const u8* const source = memory_.At(from, bytes);
+  u8* const target = memory_.AtPlace(to, bytes);
+  const u8* const source = memory_.AtPlace(from, bytes);
   if (target != nullptr && source != nullptr) {
     std::memmove(target, source, bytes);
   } else {

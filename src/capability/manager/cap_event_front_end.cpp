@@ -127,15 +127,15 @@ void CapEventFrontEnd::DetachDevice(VideoDevice* device) {
   if (HearsOfUnderlay(*device)) {
     for (const NotificationKind kind : kUnderlayKinds) DetachObject(this, device, kind);
   }
-  const auto dropEvents = [this, device] {
-    if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
-  };
-  dropEvents();  // these might register a stream
+  DropEvents(device);  // these might register a stream
   RunOnCore([device](CapCore& core) {
     core.ForgetDevice(device);
     return kResultOk;
   });
-  dropEvents();
+}
+
+void CapEventFrontEnd::DropEvents(VideoDevice* device) {
+  if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
 }
 
 Result CapEventFrontEnd::NotifyDeviceInitialized(VideoDevice* device) {

@@ -26,6 +26,7 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   void AttachDevice(VideoDevice* device);
   void DetachDevice(VideoDevice* device);  // drops what has not run for it, and its streams
+  void DropEvents(VideoDevice* device);    // at last, when its engines have changed state
   Result NotifyDeviceInitialized(VideoDevice* device);
 
   // While pictures are processed, no queued event starts.

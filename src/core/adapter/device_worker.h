@@ -50,7 +50,7 @@ class DeviceWorker : public NotificationReceiver {
  private:
   struct WaitingEvent;
 
-  void QueueOrHandle(VideoDevice*, u32 kind, const void* data);
+  void StoreEvent(VideoDevice*, u32 kind, const void* data);
   void HandleEventNow(VideoDevice*, u32 kind, const void* data);
   void QueueEvent(VideoDevice*, u32 kind, const void* data);
   WaitingEvent* FindWaiting(const VideoDevice*, u32 kind);  // or null
@@ -58,7 +58,9 @@ class DeviceWorker : public NotificationReceiver {
   void StoreDisplays(const void* data);
   void StorePowerPolicy(VideoDevice*, const u32* words);
 
-  OsMutex mutex_;                      // one event at a time; for those that wait, too
+  // Of what events say, and of those that wait. Nobody is told of an event while it is held: the
+  // application may be asked then, and may wait for another event.
+  OsMutex mutex_;
   std::vector<WaitingEvent> waiting_;  // the newest of each device and kind
   bool powerFlag_ = false;
   std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event

@@ -169,8 +169,9 @@ void VideoDevice::LeaveShell() {
     shell->worker->RemoveDeviceJobs(this);
   }
   if (shell->capEvents != nullptr) shell->capEvents->DetachDevice(this);
-  // What ran until now may have asked for one more change of state.
+  // What ran until now may have asked for one more change of state, of which events tell.
   if (shell->enginePower != nullptr) shell->enginePower->FinishDevice(this);
+  if (shell->capEvents != nullptr) shell->capEvents->DropEvents(this);
 }
 
 void VideoDevice::Teardown() {

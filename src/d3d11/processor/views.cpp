@@ -24,8 +24,7 @@ Dx11Resource* ProcessorOutputView::GetSurface() const {
 void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
   constexpr u64 kSecond = 10'000'000;
   view.start = view.end = 0;
-  if (view.enumerator == nullptr) return;
-  const HostRational11 rate = view.enumerator->content.outputRate;
+  const HostRational11 rate = view.outputRate;
   if (rate.numerator == 0 || rate.denominator == 0) return;
   u64 duration = rate.denominator * kSecond / rate.numerator;
   if (isInterlaced) duration /= 2;
@@ -40,7 +39,9 @@ HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
   view.resource = in->resource;
   view.firstSlice = in->firstSlice;
   view.sliceCount = in->sliceCount;
-  if (in->enumerator != nullptr) view.enumerator = in->enumerator->Get<Dx11VideoProcessorEnum>();
+  const auto* const enumerator =
+      in->enumerator != nullptr ? in->enumerator->Get<Dx11VideoProcessorEnum>() : nullptr;
+  if (enumerator != nullptr) view.outputRate = enumerator->content.outputRate;
   return StoreView(view, handle);
 }
 
