@@ -48,7 +48,7 @@ std::vector<u32> MoveAllocations(GpuMemory& memory, std::span<const u32> words,
     const bool isMoved = std::ranges::any_of(kForms, [&](const AddressForm& form) {
       return MoveAddress(memory, words, patch, form, moved);
     });
-    if (!isMoved) ++Gpu::misplacedPatches;
+    if (!isMoved) ++FakeGpu::misplacedPatches;
   }
   return moved;
 }
