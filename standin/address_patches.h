@@ -22,7 +22,7 @@ struct AddressPatch {
 };
 
 // The words as the GPU gets them, with every allocation moved that they name. A patch that names a
-// word without such an address counts as Gpu::misplacedPatches.
+// word without such an address counts as FakeGpu::misplacedPatches.
 std::vector<u32> MoveAllocations(GpuMemory&, std::span<const u32> words,
                                  std::span<const AddressPatch>);
 

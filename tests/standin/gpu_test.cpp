@@ -88,7 +88,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
       }
       gpu.RunMoved(kEngineMain, words, patches);
       ASSERT_EQ(*memory.At(target), test.mistakes == 0 ? 7 : 0);
-      ASSERT_EQ(Gpu::misplacedPatches.exchange(0), test.mistakes);
+      ASSERT_EQ(FakeGpu::misplacedPatches.exchange(0), test.mistakes);
     }
   }
 }

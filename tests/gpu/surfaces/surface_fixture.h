@@ -27,7 +27,7 @@ inline const TestHandles kHandles;
 // A picture of 1920 x 1080 four-byte elements on a device of one kind, with writers for all engines
 // that surfaces write to.
 struct SurfaceScene {
-  explicit SurfaceScene(GpuVariant variant) : device(variant), surface(variant) {
+  explicit SurfaceScene(GpuVariant variant) : device(variant), surface(GetGpu(variant)) {
     device.shaderEngine = CreateShaderEngine(GetGpu(variant));
     EXPECT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
     for (EngineKind kind : {kEngineDecoder, kEngineMjpeg, kEngineDecoderNew, kEngineMjpegNew}) {
