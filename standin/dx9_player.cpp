@@ -3,9 +3,6 @@
 
 #include <algorithm>
 
-#include "core/device/device_shell.h"
-#include "gpu/family/gpu_decoder.h"
-
 namespace roz {
 namespace {
 
@@ -16,8 +13,7 @@ constexpr u32 kFirstBufferFormat = 149;  // and the buffer's type gives its form
 
 Dx9Player::Dx9Player(Dx9Host& host, const Guid& guid, const SampleStream& stream)
     : block(host.memory, host.variant), host_(host), guid_(guid), stream_(stream) {
-  const DecodeFamilyTraits& traits = host.shell->familyCaps->traits;
-  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+  block.AttachTo(host.gpu);
 }
 
 HResult Dx9Player::CreateDecoder(const Guid& guid, u32 width, u32 height) {

@@ -184,7 +184,7 @@ u32 ExternalEncoderFactory::Execute(VideoDevice* device, void* block, u32 resour
       result = SubmitRequest<ExtendedEntry>(device, *session, *request, attached);
       break;
     case kLoadLibrary: {
-      void* const library = os::LoadLibrary("orxenc32.dll", true);
+      void* const library = os::LoadLibrary("orxenc32.dll");
       *ToPointer<void*>(command.first) = library;
       result = library != nullptr ? kResultOk : kResultFailed;
       break;

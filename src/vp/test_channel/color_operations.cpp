@@ -1,5 +1,6 @@
 #include <array>
 
+#include "core/resource/resource_create_desc.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"
 #include "vp/kernels/gamma_pass.h"

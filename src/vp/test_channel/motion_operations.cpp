@@ -2,6 +2,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/family/gpu.h"
 #include "vp/passes/warp_fuse_pass.h"

@@ -3,6 +3,7 @@
 #include <numbers>
 #include <vector>
 
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"

@@ -1,3 +1,4 @@
+#include "core/resource/resource_create_desc.h"
 #include "decode/codecs/mpeg2_decoder.h"
 
 #include "tests/decode/codecs/dxva_buffers.h"

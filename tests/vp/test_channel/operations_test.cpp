@@ -1,3 +1,4 @@
+#include "core/resource/resource_create_desc.h"
 #include "vp/test_channel/operation_handler.h"
 
 #include <gtest/gtest.h>

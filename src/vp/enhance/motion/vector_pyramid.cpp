@@ -1,6 +1,7 @@
 #include "vp/enhance/motion/vector_pyramid.h"
 
 #include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "platform/rounding.h"
 
 namespace roz {

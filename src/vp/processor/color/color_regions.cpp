@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "shader/operations/dispatch_rows.h"

@@ -7,6 +7,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"

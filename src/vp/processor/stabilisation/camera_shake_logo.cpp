@@ -36,8 +36,7 @@ struct Bytes {
 };
 
 Bytes ReadFile(const char* name) {
-  File file(OpenFile(name, true, kOpenRead));
-  if (file == nullptr) file.reset(OpenFile(name, false, kOpenRead));
+  const File file(OpenFile(name, true, kOpenRead));
   if (file == nullptr || std::fseek(file.get(), 0, SEEK_END) != 0) return {};
   const long size = std::ftell(file.get());
   if (size <= 0) return {};

@@ -1,25 +1,26 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/device/device_shell.h"
-#include "core/device/video_device.h"
-#include "core/settings/driver_settings.h"
 #include "platform/host/d3d11_video_ddi.h"
-#include "standin/dx11_host.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
 namespace roz {
-
 namespace {
 
 constexpr u32 kBgra8 = 87;
 constexpr u32 kWidth = 320, kHeight = 180;
 
-bool CopyPictureThroughProcessor(Dx11Host& host, bool leavesToHost) {
+// Whether the picture was copied byte by byte, and with how many passes of the GPU.
+struct Copy {
+  bool isDone = false, isEqual = false;
+  u32 passes = 0;
+};
+
+Copy CopyPictureThroughProcessor(Dx11Host& host) {
   Dx11Resource* const from = host.CreateResource(kBgra8, kWidth, kHeight);
   Dx11Resource* const to = host.CreateResource(kBgra8, kWidth, kHeight);
-  if (from == nullptr || to == nullptr) return false;
+  if (from == nullptr || to == nullptr) return {};
   const u32 bytes = host.GetPicture(from).GetBytes();
   for (u32 i = 0; i < bytes; ++i) host.GetPixels(from)[i] = u8(i * 7);
 
@@ -34,34 +35,43 @@ bool CopyPictureThroughProcessor(Dx11Host& host, bool leavesToHost) {
   const InputViewCreate11 createInput = {.resource = from, .enumerator = &enumerator};
   const OutputViewCreate11 createOutput = {.resource = to, .enumerator = &enumerator};
   const BltStream11 stream = {.isEnabled = 1, .input = &input};
+  const u32 passes = CountPasses(host.gpu);
   const bool isDone = host.CallVideo(15, &content, &enumerator) == 0 &&
                       host.CallVideo(23, &create, &processor, 0u) == 0 &&
                       host.CallVideo(52, &createInput, &input, 0u) == 0 &&
                       host.CallVideo(55, &createOutput, &output, 0u) == 0 &&
                       host.CallVideo(47, &processor, &output, 0u, 1u, &stream) == 0;
   const bool isEqual = std::memcmp(host.GetPixels(from), host.GetPixels(to), kWidth * 4) == 0;
-  std::printf("  %zu notices of access, picture %s\n", host.accesses.size(),
-              isEqual ? "copied by the host" : "drawn by the library");
   host.CallVideo(53, &input);
   host.CallVideo(56, &output);
   host.CallVideo(24, &processor);
   host.CallVideo(16, &enumerator);
-  return isDone && isEqual == leavesToHost && host.openAccessCount == 0;
+  return {isDone && host.openAccessCount == 0, isEqual, CountPasses(host.gpu) - passes};
 }
 
 }  // namespace
 
-// With the setting the host copies, without it the library draws.
-bool RunBltRoad(void* library) {
+// The GPU that runs no shaders leaves another picture than a copy of the host's.
+bool RunBlt11Road(void* library) {
   bool isOk = true;
-  for (const bool leavesToHost : {true, false}) {
-    WriteSettings(GpuVariant::k130c, leavesToHost ? "\"DX11_1_VpBltMode\"=dword:00000002\n" : "");
-    Dx11Host host(FindCreateFunction11(library), GpuVariant::k130c);
-    if (!host.CreateDevice()) return false;
-    const bool isDone = CopyPictureThroughProcessor(host, leavesToHost);
-    host.DestroyDevice();
-    isOk = isOk && isDone && host.CountObjects() == 0;
+  u32 copies = 0, passes = 0;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    for (const bool leavesToHost : {true, false}) {
+      SetAdapterSetting("DX11_1_VpBltMode", leavesToHost ? "2" : nullptr);
+      Dx11Host host(FindCreateFunction11(library), GpuVariant(variant));
+      if (!host.CreateDevice()) return false;
+      const Copy copy = CopyPictureThroughProcessor(host);
+      host.DestroyDevice();
+      copies += copy.isEqual;
+      passes += copy.passes;
+      const bool obeys = copy.isEqual == leavesToHost && (copy.passes == 0) == leavesToHost;
+      if (copy.isDone && obeys && host.CountObjects() == 0) continue;
+      std::printf("  GPU %u failed%s\n", variant, leavesToHost ? ", the host should copy" : "");
+      isOk = false;
+    }
   }
+  std::printf("  %u variants: the host copied %u times as its setting says, else %u passes drew\n",
+              kGpuVariantCount, copies, passes);
   return isOk;
 }
 
