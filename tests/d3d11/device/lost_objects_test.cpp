@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "decode/decode_family_traits.h"
 #include "platform/host/hresults.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_player.h"
