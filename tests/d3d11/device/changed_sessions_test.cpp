@@ -132,7 +132,7 @@ class Session11 : public ApplicationSession {
     GetMachine().registry[kAdapterRegistryPath] = {};
     EXPECT_TRUE(host_.CreateDevice());
     const DeviceShell& shell = *host_.device->shell;
-    host_.gpu.SetHandler(DecodeFamilyTraits(*shell.familyCaps).GetDecodeEngine(), std::ref(block_));
+    block_.AttachTo(host_.gpu);
     Guid offered[kMaxDecoderGuids];
     const std::span guids(offered, ListDecoderGuids(shell, VideoApi::Direct3D11, offered));
     changes_.guids.assign(guids.begin(), guids.end());

@@ -64,8 +64,7 @@ class LostObjects11 : public ProcessorTest {
 
 TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   DecoderBlock block(host.memory, GpuVariant::k130c);
-  const DecodeFamilyTraits traits(*host.device->shell->familyCaps);
-  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+  block.AttachTo(host.gpu);
   Dx11Player player(host);
   ASSERT_TRUE(player.Open());
   CreateProcessor();
