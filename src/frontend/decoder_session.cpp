@@ -57,7 +57,7 @@ DecoderSession::Opening DecoderSession::OpenStream(VideoDevice* device, u32 code
                                                    SettingId threading) {
   codec_ = codec;
   guid_ = guid;
-  engine_ = ChooseDecodeEngine(*device->shell, codec);
+  engine_ = device->shell->familyCaps->GetEngine(codec);
   decoder_ = Make<KdxDecoder>();
   stream_ = CreateDecodeStream(decoder_.get(), device->GetSettingValue(threading) != 0);
   if (stream_ == nullptr) return Opening::OutOfMemory;
