@@ -391,7 +391,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
-      host.cost.Commit(&owner.use, words);
+    host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     const std::vector<AddressPatch> patches = std::exchange(owner.patches, {});
     host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, patches);

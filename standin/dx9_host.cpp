@@ -330,7 +330,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     const u32* const first = host.GetNextWords(owner);
     owner.usedWords += words;
-      host.cost.Commit(&owner.use, words);
+    host.cost.Commit(&owner.use, words);
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }

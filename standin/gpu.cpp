@@ -94,7 +94,7 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
 }
 
 void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
-                   std::span<const AddressPatch> patches) {
+                       std::span<const AddressPatch> patches) {
   const std::lock_guard lock(movingMutex_);
   const u32 before = badAddressCount;
   Run(engineKind, MoveAllocations(memory_, words, patches));

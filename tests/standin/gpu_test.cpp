@@ -74,7 +74,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     GpuMemory memory;
-    Gpu gpu(memory);
+    FakeGpu gpu(memory);
     const u64 source = memory.Allocate(64, kFrom) + 8, target = memory.Allocate(64, kTo) + 16;
     *memory.At(source) = 7;
     for (u32 run = 0; run < 100; ++run) {

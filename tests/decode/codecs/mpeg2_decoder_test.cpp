@@ -1,5 +1,5 @@
-#include "core/resource/resource_create_desc.h"
 #include "decode/codecs/mpeg2_decoder.h"
+#include "core/resource/resource_create_desc.h"
 
 #include "tests/decode/codecs/dxva_buffers.h"
 

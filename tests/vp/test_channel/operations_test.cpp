@@ -103,7 +103,7 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
       const OperationRow::Options& options = row.options;
       SCOPED_TRACE(testing::Message() << row.id << ' ' << u32(options.condition));
       const bool isOld =
-          options.condition == Always && HasShaderOperation(GpuVariant::k110a, row.id);
+          options.condition == Always && HasShaderOperation(GetGpu(GpuVariant::k110a), row.id);
       Operations scene(options.condition == PrefersKernelsFrom143 ? GpuVariant::k143b
                        : isOld                                    ? GpuVariant::k110a
                                                                   : GpuVariant::k130c,
