@@ -48,7 +48,7 @@ void MoveAllocations(GpuMemory& memory, std::span<const u32> words,
   for (const AddressPatch& patch : patches) {
     if (isMark(patch)) continue;
     const u32 word = patch.lowWord;
-    if (word >= words.size() || (*out)[word] == words[word]) ++Gpu::misplacedPatches;
+    if (word >= words.size() || (*out)[word] == words[word]) ++FakeGpu::misplacedPatches;
   }
 }
 

@@ -22,7 +22,7 @@ struct AddressPatch {
 };
 
 // Gives the words as the GPU gets them, with every allocation moved that they name. A patch that names a
-// word without such an address counts as Gpu::misplacedPatches.
+// word without such an address counts as FakeGpu::misplacedPatches.
 void MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>,
                      std::vector<u32>* out);
 

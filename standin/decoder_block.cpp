@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 namespace roz {
 namespace {
@@ -39,6 +40,12 @@ bool DecoderBlock::IsRegister(u32 number, u32 which) const {
   if (!registers_.isPerInstance) return number == u16(which);
   return std::ranges::any_of(kDecoderInstanceBase,
                              [=](u32 base) { return number == u16(base + which); });
+}
+
+void DecoderBlock::AttachTo(FakeGpu& gpu) {
+  for (const u32 engine : {kEngineDecoder, kEngineDecoderNew}) {
+    gpu.SetHandler(engine, std::ref(*this));
+  }
 }
 
 void DecoderBlock::operator()(std::span<const u32> words) {

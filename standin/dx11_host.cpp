@@ -366,7 +366,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Context& owner = host.contexts_[context];
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isHeld = true;
+    owner.use.isHeld = true;
     return kIsNew;
   };
   callbacks.mapSpace = [](HostDevice11 hd, u32 context, u32 words) -> u32* {
@@ -390,7 +390,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
-    host.cost.Commit(words);
+    host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
     host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, owner.patches);
     owner.patches.clear();
@@ -399,8 +399,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
   callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
-    if (!owner.isHeld) ++host.cost.emptyCalls;
-    owner.isHeld = false;
+    host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
     return 0;

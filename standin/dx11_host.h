@@ -87,7 +87,7 @@ class Dx11Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   KernelDriver driver;
 
   HostCost cost;
@@ -118,7 +118,7 @@ class Dx11Host {
     u32 node = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;                // by the library
+    SpaceUse use;
     std::vector<AddressPatch> patches;  // of words that are not committed yet
   };
 

@@ -10,20 +10,16 @@ constexpr u32 kCommandWords = 64 * 1024;
 
 Dx9Host* current = nullptr;  // the host of the one device handle
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
 PixelKind GetPixelKind(u32 format) {
   switch (format) {
-    case FourCc("NV12"):
+    case MakeFourCc("NV12"):
       return PixelKind::Nv12;
-    case FourCc("P010"):
+    case MakeFourCc("P010"):
       return PixelKind::P010;
-    case FourCc("YV12"):
+    case MakeFourCc("YV12"):
       return PixelKind::Yv12;
-    case FourCc("YUY2"):
-    case FourCc("UYVY"):
+    case MakeFourCc("YUY2"):
+    case MakeFourCc("UYVY"):
     case 23:
     case 24:
     case 25:
@@ -324,7 +320,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isHeld = true;
+    owner.use.isHeld = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
@@ -333,7 +329,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     const u32* const first = host.GetNextWords(owner);
     owner.usedWords += words;
-    host.cost.Commit(words);
+    host.cost.Commit(&owner.use, words);
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
@@ -343,8 +339,7 @@ void Dx9Host::FillCallbacks() {
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
-    if (!owner.isHeld) ++host.cost.emptyCalls;
-    owner.isHeld = false;
+    host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
   };

@@ -84,7 +84,7 @@ class Dx9Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   KernelDriver driver;
 
   HostCost cost;
@@ -113,7 +113,7 @@ class Dx9Host {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;                // by the library
+    SpaceUse use;
     std::vector<AddressPatch> patches;  // of these words
   };
 

@@ -19,11 +19,11 @@ namespace roz {
 // looks at later: timestamps, writes, copies and conditions on memory. Draws, dispatches and
 // registers are skipped, waits are satisfied, registers read as 0. What another engine does, a test
 // may say with a handler.
-class Gpu {
+class FakeGpu {
  public:
   using Handler = std::function<void(std::span<const u32> words)>;
 
-  explicit Gpu(GpuMemory& memory) : memory_(memory) {}
+  explicit FakeGpu(GpuMemory& memory) : memory_(memory) {}
 
   void Run(u32 engineKind, std::span<const u32> words);
   // For hosts that move memory: every allocation lies elsewhere when the words run.

@@ -7,14 +7,6 @@
 #include "platform/rounding.h"
 
 namespace roz {
-namespace {
-
-u32 GetHeapType(GpuVariant variant) {
-  if (variant == GpuVariant::k135c) return 8;
-  return variant == GpuVariant::k130c || variant >= GpuVariant::k141a ? 7 : 6;
-}
-
-}  // namespace
 
 GpuAddressHeap::~GpuAddressHeap() {
   if (!blocks_.empty()) ROZ_LOG(kLogShaderState);
@@ -22,7 +14,7 @@ GpuAddressHeap::~GpuAddressHeap() {
 
 Result GpuAddressHeap::AddBlock(VideoDevice* device) {
   VideoResource* block = nullptr;
-  const Result result = CreateByteBuffer(device, &block, kBlockBytes, GetHeapType(variant_));
+  const Result result = CreateByteBuffer(device, &block, kBlockBytes, heapType_);
   if (result != kResultOk) return result;
   blocks_.push_back(block);
   nextOffset_ = pendingEnd_ = 0;

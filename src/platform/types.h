@@ -22,4 +22,9 @@ using f64a [[gnu::aligned(8)]] = f64;
 
 using HResult = i32;
 
+// Formats and tags that are named by four characters.
+constexpr u32 MakeFourCc(const char (&text)[5]) {
+  return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
+}
+
 }  // namespace roz

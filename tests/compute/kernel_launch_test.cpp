@@ -53,7 +53,7 @@ class PolledContext : public FakeDeviceContext {
   }
 
   ComputeDevice& device_;
-  Gpu gpu_{device_.memory};
+  FakeGpu gpu_{device_.memory};
   std::deque<std::vector<u32>> waiting_;
   u32 runCount_ = 0;
 };

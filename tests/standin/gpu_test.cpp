@@ -19,7 +19,7 @@ class GpuPackets : public testing::Test {
   void Run(std::vector<u32> words) { gpu.Run(kEngineMain, words); }
 
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   u64 buffer = memory.Allocate(64);
 };
 
@@ -74,7 +74,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     GpuMemory memory;
-    Gpu gpu(memory);
+    FakeGpu gpu(memory);
     const u64 source = memory.Allocate(64, kFrom) + 8, target = memory.Allocate(64, kTo) + 16;
     *memory.At(source) = 7;
     for (u32 run = 0; run < 100; ++run) {
@@ -88,7 +88,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
       }
       gpu.RunMoved(kEngineMain, words, patches);
       ASSERT_EQ(*memory.At(target), test.mistakes == 0 ? 7 : 0);
-      ASSERT_EQ(Gpu::misplacedPatches.exchange(0), test.mistakes);
+      ASSERT_EQ(FakeGpu::misplacedPatches.exchange(0), test.mistakes);
     }
   }
 }

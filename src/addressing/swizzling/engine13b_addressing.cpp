@@ -251,8 +251,9 @@ Engine13AddressingB::MipOrigin Engine13AddressingB::GetMipOrigin(const E13Surfac
   if (in.width <= tail.width && in.height <= tail.height && depth <= tail.depth) {
     firstInTail = 0;
   } else {
-    BlockExtents blocks = {u32DivideUp(in.width, block.width), u32DivideUp(in.height, block.height),
-                           u32DivideUp(depth, block.depth)};
+    BlockExtents blocks = {u32(DivideUp(in.width, block.width)),
+                           u32(DivideUp(in.height, block.height)),
+                           u32(DivideUp(depth, block.depth))};
     const ChainDirection direction = GetMipChainDirection(in.resourceType, mode, blocks);
     // Which of its extents a block halves for the tail depends on its size.
     const u32 widest = (isVolume ? blockLog2 % 3 != 1 : blockLog2 % 2 != 0) ? 2 : 1;

@@ -6,11 +6,10 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
-
-constexpr u32 kFamilyWithoutLocalMemory = 135;
 
 constexpr MemoryCategory kHeapClasses[] = {
     MemoryCategory::Other,          MemoryCategory::Agp, MemoryCategory::Local,
@@ -20,10 +19,7 @@ constexpr MemoryCategory kHeapClasses[] = {
 u32 GetDefaultHeapType(const VideoDevice& device) {
   const u32 setting = device.GetSettingValue(kSetting_DefaultMemoryHeapType);
   if (setting != kSettingUnset) return setting;
-  const PlatformInfo* platform = device.shell != nullptr ? device.shell->platform.get() : nullptr;
-  const bool isShared =
-      platform != nullptr && platform->adapter.familyId == kFamilyWithoutLocalMemory;
-  return isShared ? kHeapPreferAgp : kHeapPreferLocal;
+  return device.shell->gpu->hasLocalMemory ? kHeapPreferLocal : kHeapPreferAgp;
 }
 
 }  // namespace

@@ -4,17 +4,15 @@
 
 #include "d3d11/processor/processor_enumerator.h"
 #include "d3d11/resource/dx11_resource.h"
+#include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
 
-constexpr HResult kOk = 0, kInvalidArgument = HResult(0x80070057),
-                  kOutOfMemory = HResult(0x8007000E);
-
 template <typename View>
 HResult StoreView(const View& view, HostObject11* handle) {
   handle->object = new (std::nothrow) View(view);
-  return handle->object != nullptr ? kOk : kOutOfMemory;
+  return handle->object != nullptr ? kHrOk : kHrOutOfMemory;
 }
 
 }  // namespace
@@ -36,7 +34,7 @@ void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
 
 HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
                                       HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   ProcessorInputView view;
   view.resource = in->resource;
   view.firstSlice = in->firstSlice;
@@ -49,13 +47,13 @@ HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
 
 HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11* in,
                                        HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   return StoreView(ProcessorOutputView{in->resource, in->firstSlice, in->sliceCount}, handle);
 }
 
 HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11* in,
                                      HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   return StoreView(DecoderOutputView{in->resource, in->arraySlice, in->accessSlice, in->profile},
                    handle);
 }

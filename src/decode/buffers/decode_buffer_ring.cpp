@@ -50,9 +50,8 @@ Result CreateDecodeBuffer(VideoDevice* device, u32 bytes, u32 memoryRegion,
   const u32 height = u32((u64(bytes) + width - 1) / width);
 
   constexpr u32 kLinear = 0x401, kAccessedPhysically = 0x2000;
-  constexpr u32 kPhysicalAccessFlag = 14;
   u32 flags = kLinear | extraFlags;
-  if (device->shell->familyCaps->GetDecoderFlag(kPhysicalAccessFlag)) flags |= kAccessedPhysically;
+  if (device->shell->familyCaps->traits.accessesBuffersPhysically) flags |= kAccessedPhysically;
   const ResourceCreateDesc desc = {
       .heapType = memoryRegion, .flags = flags, .reserved = 1, .accessKind = access};
   return device->CreateResource(out, width, height, ResourceFormat::X8, desc, placement);

@@ -6,6 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"

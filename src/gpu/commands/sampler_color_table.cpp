@@ -5,6 +5,7 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -19,8 +20,8 @@ const SurfaceBase& GetTable(VideoResource* resource) { return *GetFramePlane(res
 
 }  // namespace
 
-SamplerColorTable::SamplerColorTable(GpuVariant variant)
-    : hasHighRegister_(variant > GpuVariant::k110c) {}
+SamplerColorTable::SamplerColorTable(const Gpu& gpu)
+    : hasHighRegister_(gpu.packets.generation != PacketGeneration::k110) {}
 
 SamplerColorTable::~SamplerColorTable() {
   if (resource_ != nullptr) ROZ_LOG(kLogShaderState);

@@ -10,6 +10,7 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -73,8 +74,8 @@ class ThreadTraceController::OpenBatch {
   bool ownsBatch_;
 };
 
-ThreadTraceController::ThreadTraceController(GpuVariant variant)
-    : is110_(variant <= GpuVariant::k110c) {}
+ThreadTraceController::ThreadTraceController(const Gpu& gpu)
+    : is110_(gpu.packets.generation == PacketGeneration::k110) {}
 
 ThreadTraceController::~ThreadTraceController() {
   if (statusBuffer_ != nullptr) ROZ_LOG(kLogTimestamps);

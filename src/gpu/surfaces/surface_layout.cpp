@@ -9,6 +9,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/rounding.h"
 
@@ -71,11 +72,11 @@ u32 FreeForLibrary(const SurfAddrFreeRequest* request) {
   return 0;
 }
 
-void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateInput* input) {
+void ReadAddressConfig(VideoDevice& device, bool hasSwizzleModes, SurfAddrCreateInput* input) {
   constexpr u32 kAddressConfig = 0x263E, kBackends = 0x263D, kMemoryConfig = 0x9D8;
   input->addrConfig = device.QueryEscapeValue(kAddressConfig);
   input->backendWord = device.QueryEscapeValue(kBackends);
-  if (isLaterFamily) return;
+  if (hasSwizzleModes) return;
   input->backendWord = input->backendWord >> 16 & 0xFF;
   const u32 memory = device.QueryEscapeValue(kMemoryConfig);
   input->bankCode = memory & 3;
@@ -84,7 +85,7 @@ void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateIn
 
 }  // namespace
 
-SurfaceLayout::SurfaceLayout(GpuVariant variant) : isLaterFamily_(variant >= GpuVariant::k141a) {}
+SurfaceLayout::SurfaceLayout(const Gpu& gpu) : hasSwizzleModes_(gpu.hasSwizzleModes) {}
 
 SurfaceLayout::~SurfaceLayout() {
   if (addressing_ != nullptr) ROZ_LOG(kLogResource);
@@ -94,7 +95,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
   ReleaseAddressing();
   const DeviceShell& shell = *device->shell;
   const u32 override = shell.familyCaps != nullptr ? shell.familyCaps->GetTilingOverride() : 0;
-  tilesNv12 = tilesSharedNv12 = !isLaterFamily_ && (override == 1 || override == 2);
+  tilesNv12 = tilesSharedNv12 = !hasSwizzleModes_ && (override == 1 || override == 2);
 
   const AdapterDescription& adapter = shell.platform->adapter;
   SurfAddrCreateInput input = {.engine = ChooseEngine(adapter.familyId),
@@ -107,7 +108,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
                                .tileWordCount = adapter.tileTableCount,
                                .macroTileWords = adapter.macroTileTable,
                                .macroTileWordCount = adapter.macroTileTableCount};
-  ReadAddressConfig(*device, isLaterFamily_, &input);
+  ReadAddressConfig(*device, hasSwizzleModes_, &input);
   SurfAddrCreateOutput output;
   if (SurfAddrCreate(input, output) != SurfAddrOk) return kResultFailed;
   addressing_ = output.handle;
@@ -125,6 +126,24 @@ bool SurfaceLayout::IsTwoPlaneFormat(ResourceFormat format) const {
   return format == ResourceFormat::NV12Tiled || format == ResourceFormat::NV12Stacked;
 }
 
+Result SurfaceLayout::FindTiledNv12Room(VideoDevice* device, u32 width, u32 height, bool isShared,
+                                        SurfaceRoom* out) {
+  if (!tilesNv12 || (isShared && !tilesSharedNv12)) return kResultNotHandled;
+  const SurfaceDescription wanted = {.width = width,
+                                     .height = height,
+                                     .format = ResourceFormat::NV12Stacked,
+                                     .planeFormat = device->shell->familyCaps->GetLumaTileFormat(),
+                                     .tileMode = GetDefaultTileMode(ResourceFormat::NV12Stacked)};
+  LayoutInfo info;
+  const Result result = ComputeLayout(device, wanted, &info);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogResource);
+    return result;
+  }
+  *out = {info.totalSize, info.baseAlignment};
+  return kResultOk;
+}
+
 u32 SurfaceLayout::GetAllocationWord() const { return kAllocationWord; }
 
 u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
@@ -132,7 +151,7 @@ u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
 }
 
 u32 SurfaceLayout::GetDefaultSwizzleMode(ResourceFormat format) const {
-  return isLaterFamily_ && IsTwoPlaneFormat(format) ? 10 : 0;
+  return hasSwizzleModes_ && IsTwoPlaneFormat(format) ? 10 : 0;
 }
 
 // --- Layouts
@@ -276,8 +295,7 @@ Result SurfaceLayout::ComputeByLibrary(VideoDevice* device, const SurfaceDescrip
   out->secondEnd = u32(AlignPlane(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
   if (!hasTwoPlanes) return kResultOk;
 
-  constexpr u32 kHasExtraChroma = 13;
-  if (!caps.GetDecoderFlag(kHasExtraChroma) || isPacked) {
+  if (!caps.traits.hasExtraChroma || isPacked) {
     out->totalSize = out->secondSize + out->secondOffset;
   } else {
     out->totalSize = out->secondEnd + u32(second.info.surfSize);

@@ -6,10 +6,12 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/gpu_address_heap.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
@@ -36,7 +38,7 @@ ProgramLoader::ProgramLoader(bool stagesCode) : stagesCode_(stagesCode) {}
 ProgramLoader::~ProgramLoader() = default;
 
 Result ProgramLoader::Initialize(VideoDevice* device) {
-  heap_ = device->shell->factory->CreateGpuAddressHeap();
+  heap_ = Make<GpuAddressHeap>(*device->shell->gpu);
   return heap_ != nullptr ? heap_->AddBlock(device) : Result{kResultFailed};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/register_programmer.h"
 #include "shader/engine/shader_registers.h"

@@ -192,10 +192,10 @@ Result MultiStageShaderPass::RunStages(VideoDevice* device, VideoResource* to, V
   if (first_.picture != nullptr) {
     const Input half(first_.picture, {0, 0, first_.width, first_.height});
     SurfaceBase* const coefficients = GetFramePlane(first_.coefficients, 0);
-    result = RunShaderOp62(device, half.luma, input.luma, coefficients, half.rect, input.rect, 0);
+    result = ReduceLuma(device, half.luma, input.luma, coefficients, half.rect, input.rect, 0);
     if (result != kResultOk) return result;
-    result = RunShaderOp65(device, half.chroma, input.chroma, coefficients, half.chromaRect,
-                           input.chromaRect, 0);
+    result = ReduceChroma(device, half.chroma, input.chroma, coefficients, half.chromaRect,
+                          input.chromaRect, 0);
     if (result != kResultOk) return result;
     input = half;
   }
@@ -203,26 +203,25 @@ Result MultiStageShaderPass::RunStages(VideoDevice* device, VideoResource* to, V
   // The chroma of NV12 is done with this stage, so it goes where it belongs.
   const Input last(last_.picture, {0, 0, last_.width, last_.height});
   SurfaceBase* const coefficients = GetFramePlane(last_.coefficients, 0);
-  result =
-      RunShaderOp62(device, last.luma, input.luma, coefficients, last.rect, input.rect, rotation);
+  result = ReduceLuma(device, last.luma, input.luma, coefficients, last.rect, input.rect, rotation);
   if (result != kResultOk) return result;
   const bool isNv12 = to->format == ResourceFormat::NV12;
   result =
-      RunShaderOp65(device, isNv12 ? GetFramePlane(to, 1) : last.chroma, input.chroma, coefficients,
-                    isNv12 ? toChromaRect : last.chromaRect, input.chromaRect, rotation);
+      ReduceChroma(device, isNv12 ? GetFramePlane(to, 1) : last.chroma, input.chroma, coefficients,
+                   isNv12 ? toChromaRect : last.chromaRect, input.chromaRect, rotation);
   if (result != kResultOk) return result;
 
   const ReductionTuning tuning = {
       Tune(*device, ROZ_TWEAK("DownscaleHorizontalSharpening"), horizontal_.sharpening),
       Tune(*device, ROZ_TWEAK("DownscaleVerticalSharpening"), vertical_.sharpening)};
   if (to->format == ResourceFormat::YUY2) {
-    return RunShaderOp64(device, GetFramePlane(to, 0), last.luma, last.chroma, toRect, last.rect, 0,
-                         tuning);
+    return FinishReductionToYuy2(device, GetFramePlane(to, 0), last.luma, last.chroma, toRect,
+                                 last.rect, 0, tuning);
   }
-  result = RunShaderOp63(device, GetFramePlane(to, 0), last.luma, toRect, last.rect, 0, tuning);
+  result = FinishReduction(device, GetFramePlane(to, 0), last.luma, toRect, last.rect, 0, tuning);
   if (result != kResultOk || isNv12) return result;
-  return RunShaderOp50(device, GetFramePlane(to, 1), GetFramePlane(to, 2), last.chroma,
-                       toChromaRect, last.chromaRect, 0);
+  return SplitChroma(device, GetFramePlane(to, 1), GetFramePlane(to, 2), last.chroma, toChromaRect,
+                     last.chromaRect, 0);
 }
 
 }  // namespace roz

@@ -2,12 +2,12 @@
 
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
-#include "vp/enhance/passes/picture_shaders.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 
 TwoPassShaderFilter::TwoPassShaderFilter()
-    : firstPass_(kShaderOp135, true), secondPass_(kShaderOp151, true) {}
+    : firstPass_(kSmoothSurfaceFirst, true), secondPass_(kSmoothSurfaceSecond, true) {}
 
 void TwoPassShaderFilter::ReleaseResources(VideoDevice*) {
   firstPass_.Release();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "capability/debugtext/debug_text.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/video/color_conversion.h"
 #include "core/video/fast_math.h"
 #include "core/video/hdr_metadata.h"

@@ -2,7 +2,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
@@ -30,15 +30,15 @@ constexpr Row kRows[] = {  // by DeinterlaceKernel
     {55, {{1}, {0}, {3}, {7}, {5}, {6}, {11}}, Tail::LinesThenPoint},
     {54, {{1}, {0}, {3}, {7}, {5}, {6}}, Tail::Lines}};
 
-// Later families read single samples, the others four bytes at a time.
+// Some kernels read single samples, the others four bytes at a time.
 struct Elements {
   KnvImageFormat format = kFourChannels;
   SurfaceFormat element = SurfaceFormat::RGBA8;
   u32 bytes = 4;
 };
 
-Elements ChooseElements(DeinterlaceKernel kernel, GpuVariant variant, u32 plane) {
-  if (variant < GpuVariant::k143a || kernel == DeinterlaceKernel::MotionMap) return {};
+Elements ChooseElements(DeinterlaceKernel kernel, const Gpu& gpu, u32 plane) {
+  if (!gpu.hasOnlyKernels || kernel == DeinterlaceKernel::MotionMap) return {};
   const bool isChroma = kernel == DeinterlaceKernel::Ma2Chroma || plane != 0;
   return isChroma ? Elements{kTwoChannels, SurfaceFormat::RG8, 2}
                   : Elements{kOneChannel, SurfaceFormat::R8, 1};
@@ -56,7 +56,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   if (pitch == 0) return kResultFailed;
   const bool isWholeView = kernel_ == DeinterlaceKernel::Bob || kernel_ == DeinterlaceKernel::Ma1;
   const Elements elements =
-      ChooseElements(kernel_, device->shell->factory->variant, isWholeView ? set.planeIndex : 0);
+      ChooseElements(kernel_, *device->shell->gpu, isWholeView ? set.planeIndex : 0);
 
   KernelLauncher launch(device, row.kernelId);
   for (const Row::Picture& picture : row.pictures) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
+#include "core/resource/work_surface.h"
 #include "shader/passes/deinterlace_pass.h"
 
 namespace roz {

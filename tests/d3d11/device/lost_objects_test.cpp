@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "decode/decode_family_traits.h"
 #include "platform/host/hresults.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_player.h"
@@ -65,8 +64,7 @@ class LostObjects11 : public ProcessorTest {
 
 TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   DecoderBlock block(host.memory, GpuVariant::k130c);
-  const DecodeFamilyTraits traits(*host.device->shell->familyCaps);
-  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+  block.AttachTo(host.gpu);
   Dx11Player player(host);
   ASSERT_TRUE(player.Open());
   CreateProcessor();

@@ -166,7 +166,7 @@ TEST_F(Dx11Resources, AreDescribedToTheHost) {
        9},
       {"buffer", {.width = 64, .height = 1, .dimension = kBuffer11}, ResourceFormat::X8, 1, 9},
   };
-  host.device->shell->familyCaps->decodeTargetRegion = 2;
+  host.device->shell->familyCaps->traits.regions.target = 2;
   for (Case test : cases) {
     SCOPED_TRACE(test.name);
     test.in.placement.count = 1;

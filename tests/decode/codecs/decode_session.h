@@ -12,7 +12,7 @@
 #include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "core/resource/resource_create_desc.h"
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "decode/codecs/codec_decoder_base.h"
 #include "decode/submission/kdx_submission.h"
 #include "gpu/family/gpu_family_caps.h"
@@ -27,7 +27,7 @@ class DecodeSession {
   explicit DecodeSession(GpuVariant variant) : device(variant), block(device.memory, variant) {
     device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     device.deviceOptions->Initialize(*device.shell);
-    traits = DecodeFamilyTraits(*device.shell->familyCaps);
+    traits = device.shell->familyCaps->traits;
     device.AddWriter(traits.GetDecodeEngine());
     device.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
   }

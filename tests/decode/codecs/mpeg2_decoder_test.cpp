@@ -1,4 +1,5 @@
 #include "decode/codecs/mpeg2_decoder.h"
+#include "core/resource/resource_create_desc.h"
 
 #include "tests/decode/codecs/dxva_buffers.h"
 

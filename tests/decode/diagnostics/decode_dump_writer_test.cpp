@@ -1,7 +1,7 @@
 #include "decode/diagnostics/decode_dump_writer.h"
 
 #include "core/resource/video_resource.h"
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "decode/diagnostics/decode_frame_capture.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "encode/interface/encode_interface_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
 #include "standin/kex_firmware.h"
 #include "tests/encode/interface/encoder_road.h"

@@ -12,6 +12,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
@@ -601,7 +602,7 @@ TEST(CommandWriter, PacketsNeitherAllocateNorLock) {
   FakeVideoDevice device;
   const unsigned before = CountAllocations();
   for (const PacketCase& packet : kPackets) {
-    CommandWriter writer(k130c, std::make_unique<QuietContext>(device, kEngineMain));
+    CommandWriter writer(GetGpu(k130c), std::make_unique<QuietContext>(device, kEngineMain));
     EXPECT_GT(CountAllocations(), before);  // it does count
     writer.Begin(0x8000, true);
     writer.context->ReserveSpace(1, 128);

@@ -6,7 +6,6 @@
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
@@ -60,8 +59,7 @@ struct KernelDenoise : testing::Test {
   GrantedFeatures granted{*device.shell};
   DenoiseEstimatorHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
-  std::unique_ptr<ShaderDenoiseFilter> filter =
-      device.shell->factory->CreateShaderDenoiseFilter(&device);
+  std::unique_ptr<ShaderDenoiseFilter> filter = CreateShaderDenoiseFilter(device);
 };
 
 TEST_F(KernelDenoise, MixesFramesByTheirDifference) {

@@ -65,7 +65,7 @@ class KernelDeinterlacers : public testing::Test {
 
 TEST_F(KernelDeinterlacers, WriteMapsThatTheNextTwoFieldsRead) {
   const std::unique_ptr<Deinterlacer> deinterlacer =
-      device.shell->factory->CreateMa2Deinterlacer(&device);
+      CreateMotionAdaptiveDeinterlacer(device, MotionMethod::Ma2);
   EXPECT_FALSE(deinterlacer->CheckLayoutFlags(&device));
   const PassFieldTable table = MakeTable(ResourceFormat::NV12);
   const auto run = [&](const PassFieldTable& fields) {

@@ -8,7 +8,7 @@
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/draw_scene.h"
 #include "tests/compute/compute_device.h"
 
@@ -151,7 +151,7 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
   device.CreateDefaultResource(&to, 64, 48, ResourceFormat::NV12);
   device.CreateDefaultResource(&overlay, 8, 8, ResourceFormat::X32B32G32R32F);
   WarpTransform transform = {.rows = {{1, 2, 3, 4}, {5, 6, 7, 8}}};
-  const std::unique_ptr<WarpFusePass> pass = device.shell->factory->CreateWarpFusePass();
+  const std::unique_ptr<WarpFusePass> pass = CreateWarpFusePass(*device.shell->gpu);
   for (const u32 plane : {0, 1}) {
     SCOPED_TRACE(plane);
     SurfaceBase* const frame = GetFramePlane(from, plane);

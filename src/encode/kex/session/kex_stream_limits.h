@@ -6,7 +6,7 @@
 
 #include "core/device/kex_encode_options.h"
 #include "core/forward.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/kex_family_limits.h"
 #include "platform/rounding.h"
 
 namespace roz {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
@@ -13,7 +14,8 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "encode/kex/task/transport_stuffing.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/gpu.h"
+#include "gpu/family/kex_family_limits.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/os.h"
 #include "platform/rounding.h"
@@ -82,7 +84,7 @@ Result KexFirmwareInterface::Initialize(VideoDevice* device, const KexNotificati
   if (output_.feedbackCount != 0 &&
       feedbackCount_ != device->GetSettingValue(kSetting_KEXNumFeedbackH264Display)) {
     constexpr u32 kLeast = 4;  // of the first engines
-    const bool isFirst = device->engineParameters->generation == 1;
+    const bool isFirst = device->shell->gpu->kex.generation == 1;
     feedbackCount_ = isFirst ? std::max(output_.feedbackCount, kLeast) : output_.feedbackCount;
   }
   taskCount_ = options->numTasksDisplay;

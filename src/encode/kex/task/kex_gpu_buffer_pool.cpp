@@ -7,6 +7,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "platform/rounding.h"
 
 namespace roz {

@@ -3,6 +3,7 @@
 #include "core/log/trace_logger.h"
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/session/record_fields.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

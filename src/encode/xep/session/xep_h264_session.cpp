@@ -6,6 +6,7 @@
 #include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/session/record_fields.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

@@ -12,13 +12,13 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "shader/pipeline/pass_constants.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -63,12 +63,12 @@ struct HaBlockinessAnalyser::Area {
 };
 
 HaBlockinessAnalyser::HaBlockinessAnalyser()
-    : measurePass_(kShaderOp130),
-      differencePass_(kShaderOp93),
-      edgePass_(kShaderOp94),
-      copyPass_(kShaderOp95),
-      acrossPass_(kShaderOp96),
-      downPass_(kShaderOp97) {}
+    : measurePass_(kMeasureBlockiness),
+      differencePass_(kMeasureBlockEdges),
+      edgePass_(kMapBlockEdges),
+      copyPass_(kCopyLumaAndChroma),
+      acrossPass_(kSmoothBlocksAcross),
+      downPass_(kSmoothBlocksDown) {}
 
 void HaBlockinessAnalyser::Release(VideoDevice* device) {
   for (WorkSurface& total : totals_) {
@@ -110,7 +110,7 @@ Result HaBlockinessAnalyser::Prepare(VideoDevice* device, const Area& area) {
         if (result != kResultOk || !row.isCleared) continue;
         result = row.surface.Get()->Lock(device, 0);
         if (result != kResultOk) continue;
-        ClearPassSurfaceMemory(row.surface.Get());
+        ClearLockedBuffer(row.surface.Get());
         if (&row.surface != &totals_[i]) result = row.surface.Get()->Unlock(device);
       }
     }
@@ -163,12 +163,7 @@ Result HaBlockinessAnalyser::Measure(VideoDevice* device, SurfaceBase* luma, con
       std::memset(total.GetPlane()->cpuAddress, 0, sizeof(i32));
     }
   }
-  Result result = measurePass_.SetConstants(device, {{0, words},
-                                                     {4, area.height},
-                                                     {8, 1u},
-                                                     {16, 1 / f32(words)},
-                                                     {20, 1 / f32(area.height)},
-                                                     {24, 1.0f}});
+  Result result = measurePass_.SetConstants(device, ConstantWords().AddSize(0, words, area.height));
   if (result == kResultOk) result = measurePass_.Run(device, {luma, totals_[current].GetPlane()});
   if (result != kResultOk) return result;
   if (pictureCount_ != 0) {

@@ -10,9 +10,9 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/blend_draws.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_tweaks.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -142,7 +142,7 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   Result result = noise_.Render(device, smallClean_.Get(), small_.Get(), smallRect);
   if (result == kResultOk) {
     result =
-        RunShaderOp110(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
+        MixPictures(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
   }
   if (result == kResultOk) {
     result = device->surfaceBlitter->BltWithFormats(device, enlarged_.Get(), smallMix_.Get(),
@@ -150,7 +150,7 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   }
   if (result != kResultOk) return result;
   const f32 share = Tune(*device, ROZ_TWEAK("MosquitoShare"), 2.2f);
-  return RunShaderOp111(device, GetFramePlane(to, 0), GetFramePlane(from, 0), enlarged_.GetPlane(),
+  return MixPicturePart(device, GetFramePlane(to, 0), GetFramePlane(from, 0), enlarged_.GetPlane(),
                         rect, {rect.left, rect.top}, share);
 }
 

@@ -10,10 +10,11 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/adaptivity/noise_constants.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/common/plane_region.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -31,7 +32,7 @@ i32 GetWantedStrength(const VideoDevice& device) {
 }  // namespace
 
 HaNoiseFilter::HaNoiseFilter()
-    : mapPass_(kShaderOp87), smoothPass_(kShaderOp90), outputPass_(kShaderOp88) {}
+    : mapPass_(kMapContours), smoothPass_(kSmoothContourMap), outputPass_(kSmoothContours) {}
 
 void HaNoiseFilter::Release() {
   strength_.Release();
@@ -62,7 +63,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
     result = mapPass_.SetGroups(device, DivideUp(width, 224), 4 * tiles, 16, 16);
   }
   if (result == kResultOk) {
-    result = mapPass_.SetConstants(device, {{32, width}, {48, height}, {80, 4 * mapPitch_}});
+    result = mapPass_.SetConstants(device, DescribeContourMap({width, height, mapPitch_}));
   }
   if (result == kResultOk) {
     result =
@@ -70,7 +71,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   }
   if (result == kResultOk) {
     result =
-        smoothPass_.SetConstants(device, {{16, mapWidth_}, {32, mapHeight_}, {48, 4 * mapPitch_}});
+        smoothPass_.SetConstants(device, DescribeContourBlocks(mapWidth_, mapHeight_, mapPitch_));
   }
   if (result == kResultOk) {
     result = outputPass_.SetGroups(device, DivideUp(width, 64), DivideUp(height, 16), 16, 4);
@@ -114,16 +115,17 @@ Result HaNoiseFilter::ProcessLuma(VideoDevice* device, VideoResource* to, VideoR
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk && !region.IsEmpty()) {
-    result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
-                                               {80, width_},
-                                               {96, height_},
-                                               {144, target->GetPitchInFormat(SurfaceFormat::R8)},
-                                               {160, TruncateTo<u32>(region.inner.left) / 4},
-                                               {176, TruncateTo<u32>(region.inner.right) / 4},
-                                               {192, TruncateTo<u32>(region.inner.top)},
-                                               {208, TruncateTo<u32>(region.inner.bottom)},
-                                               {224, region.byteOffset},
-                                               {240, noise.options}});
+    result = outputPass_.SetConstants(
+        device, DescribeContourOutput({.width = width_,
+                                       .height = height_,
+                                       .mapPitch = mapPitch_,
+                                       .pitch = target->GetPitchInFormat(SurfaceFormat::R8),
+                                       .left = TruncateTo<u32>(region.inner.left) / 4,
+                                       .right = TruncateTo<u32>(region.inner.right) / 4,
+                                       .top = TruncateTo<u32>(region.inner.top),
+                                       .bottom = TruncateTo<u32>(region.inner.bottom),
+                                       .byteOffset = region.byteOffset,
+                                       .options = noise.options}));
     SurfaceBase *const map = map_.GetPlane(), *const smoothed = smoothedMap_.GetPlane(),
                        *const strength = strength_.GetSurface();
     if (result == kResultOk) result = mapPass_.Run(device, {map, source, strength});

@@ -10,9 +10,8 @@
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/enhance/passes/picture_shaders.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -21,7 +20,8 @@ constexpr u32 kBins = 256;
 
 }  // namespace
 
-HistogramStrength::HistogramStrength() : histogramPass_(kShaderOp106), analysisPass_(kShaderOp89) {}
+HistogramStrength::HistogramStrength()
+    : histogramPass_(kCountPictureLuma), analysisPass_(kAnalyseContours) {}
 
 void HistogramStrength::Release() {
   for (WorkSurface* const surface : {&histograms_[0], &histograms_[1], &strength_, &state_}) {
@@ -56,12 +56,7 @@ Result HistogramStrength::Prepare(VideoDevice* device, const SurfaceBase& luma) 
     result = histogramPass_.SetGroups(device, DivideUp(words, 32), kGroupsDown, 32, 8);
   }
   if (result == kResultOk) {
-    result = histogramPass_.SetConstants(device, {{16, words},
-                                                  {20, luma.height},
-                                                  {24, 1u},
-                                                  {32, 1 / f32(words)},
-                                                  {36, 1 / f32(luma.height)},
-                                                  {40, 1.0f}});
+    result = histogramPass_.SetConstants(device, ConstantWords().AddSize(16, words, luma.height));
   }
   if (result == kResultOk) result = analysisPass_.SetGroups(device, 1, 1, 256, 1, 1);
   if (result != kResultOk) {

@@ -1,6 +1,7 @@
 #include "vp/enhance/motion/vector_pyramid.h"
 
 #include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "platform/rounding.h"
 
 namespace roz {
@@ -8,7 +9,7 @@ namespace roz {
 Result VectorPyramid::Create(VideoDevice* device, u32 width, u32 height, u32 levels) {
   Release();
   const auto makeEven = [](u32 count) { return RoundUp(count, 2); };
-  u32 columns = makeEvenDivideUp(width, 8), rows = makeEvenDivideUp(height, 8);
+  u32 columns = makeEven(DivideUp(width, 8)), rows = makeEven(DivideUp(height, 8));
   f32 scale = 2;
   for (u32 entry = kFine; entry <= levels; ++entry) {
     std::unique_ptr<MotionVectorBuffer> field = Make<MotionVectorBuffer>();

@@ -4,9 +4,10 @@
 #include <iterator>
 
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
-#include "vp/processor/passes/dispatch_rows.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -64,7 +65,7 @@ constinit const ColorRegionRecord kWhiteRegion = {
     .whiteSlope = 10,
     .whiteStart = -5};
 
-ColorRegionLut::ColorRegionLut() : pass_(kShaderOp60, true) {}
+ColorRegionLut::ColorRegionLut() : pass_(kMakeRegionTables, true) {}
 
 Result ColorRegionLut::Prepare(VideoDevice* device) {
   if (records_.Get() != nullptr) return kResultOk;

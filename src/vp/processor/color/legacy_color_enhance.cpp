@@ -10,9 +10,9 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/processor/color/color_switches.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -21,7 +21,7 @@ constexpr u32 kFilter = 44;  // for traces
 
 }  // namespace
 
-LegacyColorEnhance::LegacyColorEnhance() : pass_(kShaderOp59, true) {}
+LegacyColorEnhance::LegacyColorEnhance() : pass_(kEnhanceColors, true) {}
 
 void LegacyColorEnhance::ReleaseResources(VideoDevice*) {
   regions_.Release();
@@ -75,14 +75,14 @@ Result LegacyColorEnhance::Run(VideoDevice* device, VideoResource* to, VideoReso
     result = pass_.SetThreads(device, area.CountBlocksAcross(), area.CountBlocksDown());
   }
   if (result == kResultOk) {
-    ConstantRegisters constants;
-    area.AddTo(constants, 7, 16)
-        .Add(11, u32(switches.fleshTone))
-        .Add(12, u32(changesRegions))
-        .Add(13, u32(switches.blueStretch))
-        .Add(14, toChroma->GetPitchInFormat(SurfaceFormat::R32I))
-        .Add(15, toLuma->GetPitchInFormat(SurfaceFormat::R32I));
-    result = pass_.SetConstants(device, constants.Get());
+    ConstantWords constants;
+    area.AddTo(constants, 112, 256)
+        .Add(176, u32(switches.fleshTone))
+        .Add(192, u32(changesRegions))
+        .Add(208, u32(switches.blueStretch))
+        .Add(224, toChroma->GetPitchInFormat(SurfaceFormat::R32I))
+        .Add(240, toLuma->GetPitchInFormat(SurfaceFormat::R32I));
+    result = pass_.SetConstants(device, constants);
   }
   if (result == kResultOk) {
     result = pass_.Run(device, {toChroma, toLuma, fromChroma, fromLuma, fleshToneTable_.GetPlane(),

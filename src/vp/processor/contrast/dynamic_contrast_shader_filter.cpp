@@ -129,19 +129,19 @@ Result DynamicContrastShaderFilter::MeasureLuma(VideoDevice* device, SurfaceBase
     return std::array{pair[0].GetPlane(), pair[1].GetPlane()};
   };
   auto to = getPlanes(&Level::extremes, 0);
-  Result result = RunShaderOp10(device, to[0], to[1], luma, width, height);
+  Result result = MeasureLumaRange(device, to[0], to[1], luma, width, height);
   for (u32 i = 1; i < std::size(levels) && result == kResultOk; ++i) {
     const auto from = std::exchange(to, getPlanes(&Level::extremes, i));
     const u32 size = 1u << (2 * i);  // of an element, in pixels
-    result = RunShaderOp11(device, to[0], to[1], from[0], from[1], DivideUp(width, size),
-                           DivideUp(height, size));
+    result = MergeLumaRanges(device, to[0], to[1], from[0], from[1], DivideUp(width, size),
+                             DivideUp(height, size));
   }
   to = getPlanes(&Level::sums, 0);
-  if (result == kResultOk) result = RunShaderOp12(device, to, luma, width, height);
+  if (result == kResultOk) result = SumLuma(device, to, luma, width, height);
   for (u32 i = 1; i < std::size(levels) && result == kResultOk; ++i) {
     const auto from = std::exchange(to, getPlanes(&Level::sums, i));
     const u32 size = 1u << (2 * i);
-    result = RunShaderOp13(device, to, from, DivideUp(width, size), DivideUp(height, size));
+    result = MergeLumaSums(device, to, from, DivideUp(width, size), DivideUp(height, size));
   }
   turn_ = 1 - turn_;
   if (result != kResultOk || frameCount == 0) return result;
@@ -212,12 +212,12 @@ Result DynamicContrastShaderFilter::ApplyCurve(VideoDevice* device, VideoResourc
                                                VideoResource* from, const FloatRect& rect,
                                                FloatPoint point) {
   SurfaceBase *const luma = GetFramePlane(to, 0), *const chroma = GetFramePlane(to, 1);
-  const Result result = RunShaderOp17(device, luma, GetFramePlane(from, 0), curve_.GetPlane(),
-                                      nullptr, rect, luma->ScaleSizeToSurface(point), frameCount);
+  const Result result = ApplyLumaCurve(device, luma, GetFramePlane(from, 0), curve_.GetPlane(),
+                                       nullptr, rect, luma->ScaleSizeToSurface(point), frameCount);
   if (result != kResultOk) return result;
   SurfaceBase* const fromChroma = GetFramePlane(from, 1);
-  return RunShaderOp18(device, chroma, fromChroma, chromaGain_,
-                       fromChroma->ScaleRectToSurface(rect), chroma->ScaleSizeToSurface(point));
+  return ApplyChromaGain(device, chroma, fromChroma, chromaGain_,
+                         fromChroma->ScaleRectToSurface(rect), chroma->ScaleSizeToSurface(point));
 }
 
 }  // namespace roz

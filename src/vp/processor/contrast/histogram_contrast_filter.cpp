@@ -199,12 +199,14 @@ Result HistogramContrastFilter::Measure(VideoDevice* device, SurfaceBase* luma,
   const Planes smallBlocks(smallBlocks_);
   const Planes blocks(blocks_);
   const Planes histograms(histograms_[nextHistogram_]);
-  Result result = RunShaderOp14(device, smallBlocks, luma, rect);
+  Result result = CountLumaLevels(device, smallBlocks, luma, rect);
   if (result == kResultOk) {
-    result = RunShaderOp15(device, blocks, smallBlocks, DivideUp(width_, 16), DivideUp(height_, 8));
+    result =
+        MergeHistograms4x8(device, blocks, smallBlocks, DivideUp(width_, 16), DivideUp(height_, 8));
   }
   if (result == kResultOk) {
-    result = RunShaderOp16(device, histograms, blocks, DivideUp(width_, 64), DivideUp(height_, 64));
+    result =
+        MergeHistograms4x4(device, histograms, blocks, DivideUp(width_, 64), DivideUp(height_, 64));
   }
   nextHistogram_ ^= 1;
   if (result != kResultOk || frameCount == 0) return result;
@@ -267,16 +269,17 @@ Result HistogramContrastFilter::Draw(VideoDevice* device, VideoResource* to, Vid
   Result result;
   if (isRgbCurve_) {
     const ColorConversionMatrix matrix(device, kColors, nullptr, true, false);
-    result = RunShaderOp19(device, toLuma, luma, chroma, curve, rect, lumaPoint, matrix, counter);
+    result =
+        ApplyRgbCurveToLuma(device, toLuma, luma, chroma, curve, rect, lumaPoint, matrix, counter);
     if (result == kResultOk) {
-      result =
-          RunShaderOp20(device, toChroma, luma, chroma, curve, chromaRect, chromaPoint, matrix);
+      result = ApplyRgbCurveToChroma(device, toChroma, luma, chroma, curve, chromaRect, chromaPoint,
+                                     matrix);
     }
   } else {
-    result = RunShaderOp17(device, toLuma, luma, curve, noise_[nextNoise_].GetPlane(), rect,
-                           lumaPoint, counter);
+    result = ApplyLumaCurve(device, toLuma, luma, curve, noise_[nextNoise_].GetPlane(), rect,
+                            lumaPoint, counter);
     if (result == kResultOk) {
-      result = RunShaderOp18(device, toChroma, chroma, chromaGain_, chromaRect, chromaPoint);
+      result = ApplyChromaGain(device, toChroma, chroma, chromaGain_, chromaRect, chromaPoint);
     }
   }
   if (result == kResultOk) DrawGraphs(device, to);

@@ -14,8 +14,8 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -115,8 +115,9 @@ constexpr std::span<const ComparisonStep> kComparisons[] = {kHalves, kLeftTwice,
 }  // namespace
 
 MultiScaleDetailFilter::MultiScaleDetailFilter()
-    : levelPasses_{ShaderPass(kShaderOp124), ShaderPass(kShaderOp125), ShaderPass(kShaderOp126)},
-      lastPass_(kShaderOp123) {}
+    : levelPasses_{ShaderPass(kFindFirstDetailLevel), ShaderPass(kFindNextDetailLevel),
+                   ShaderPass(kFindLastDetailLevel)},
+      lastPass_(kApplyDetailLevels) {}
 
 void MultiScaleDetailFilter::ReleaseResources(VideoDevice*) {
   for (ShaderPass& pass : levelPasses_) pass.Release();

@@ -32,7 +32,7 @@ VideoResource* FindMotion(const StabilizationParams& params) {
 }  // namespace
 
 TemporalDenoiseFilter::TemporalDenoiseFilter()
-    : denoisePass_(kShaderOp131), reducePass_(kShaderOp132) {}
+    : denoisePass_(kDenoiseAlongMotion), reducePass_(kReduceNoiseGroups) {}
 
 void TemporalDenoiseFilter::ReleaseResources(VideoDevice*) {
   for (WorkSurface* const surface : {&lastOutput_, &lastInput_, &groups_, &result_, &auxiliary_}) {
@@ -56,7 +56,7 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, DenoiseEstimatorHolder& e
   const FilterProfileScope scope(device, kFilter);
   SurfaceBase *const toLuma = GetFramePlane(to, 0), *const luma = GetFramePlane(from, 0);
   if (toLuma == nullptr || luma == nullptr) return kResultFailed;
-  SurfaceBase* const motion = GetLuma(FindMotion(params));
+  SurfaceBase* const motion = GetFramePlane(FindMotion(params), 0);
   if (motion == nullptr) return device->surfaceBlitter->ConvertSurfaceRect(device, toLuma, luma);
 
   const FeatureState* const user = device->shell->featureState.get();

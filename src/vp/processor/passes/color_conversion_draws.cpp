@@ -96,7 +96,7 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
 
 }  // namespace
 
-Result BicubicScalePass::Render1(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+Result ConversionDraws::FromNv12(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
                                  SurfaceBase* chroma, const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   const u32 width = std::min(TruncateTo<u32>(placement.fromRect.right), luma->width);
@@ -121,9 +121,9 @@ Result BicubicScalePass::Render1(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, MapWithHalfTexel(placement.fromRect), matrix, &exponent);
 }
 
-Result BicubicScalePass::Render2(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
-                                 SurfaceBase* chroma, const ScaledPlacement& placement,
-                                 const ColorConversionMatrix& matrix) {
+Result ConversionDraws::FromNv12FourTaps(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                                         SurfaceBase* chroma, const ScaledPlacement& placement,
+                                         const ColorConversionMatrix& matrix) {
   const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterFourTap;
   return DrawYuvToRgb(
       device, 39, to,
@@ -136,21 +136,22 @@ Result BicubicScalePass::Render2(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, placement.fromRect, matrix, nullptr);
 }
 
-Result BicubicScalePass::Render3(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
+Result ConversionDraws::FromYuy2(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
                                  const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   return DrawPacked(device, to, yuy2, placement, matrix, exponent, {0, 1, 3});
 }
 
-Result BicubicScalePass::Render4(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
+Result ConversionDraws::FromUyvy(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
                                  const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   return DrawPacked(device, to, uyvy, placement, matrix, exponent, {1, 0, 2});
 }
 
-Result BicubicScalePass::Render5(VideoDevice* device, SurfaceBase* to, SurfaceBase* const planes[3],
-                                 const ScaledPlacement& placement,
-                                 const ColorConversionMatrix& matrix, f32 exponent) {
+Result ConversionDraws::FromThreePlanes(VideoDevice* device, SurfaceBase* to,
+                                        SurfaceBase* const planes[3],
+                                        const ScaledPlacement& placement,
+                                        const ColorConversionMatrix& matrix, f32 exponent) {
   const auto getInput = [](SurfaceBase* plane, u32 filter) -> TextureInput {
     return {plane, {.format = R8, .channels = {0, kOne, kZero, kZero}, .filter = filter}};
   };
@@ -164,9 +165,9 @@ Result BicubicScalePass::Render5(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, placement.fromRect, matrix, &exponent);
 }
 
-Result BicubicScalePass::RenderRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                   const ScaledPlacement& placement, SurfaceFormat toFormat,
-                                   SurfaceFormat fromFormat) {
+Result ConversionDraws::RenderRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                  const ScaledPlacement& placement, SurfaceFormat toFormat,
+                                  SurfaceFormat fromFormat) {
   constexpr u8 kChannels[4] = {0, 1, 2, 3};
   return DrawStretched(device, to, from, placement,
                        {to->ScaleRectToPlane(placement.toRect, toFormat),
@@ -174,9 +175,9 @@ Result BicubicScalePass::RenderRgb(VideoDevice* device, SurfaceBase* to, Surface
                        toFormat, fromFormat, kChannels);
 }
 
-Result BicubicScalePass::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                          const FloatRect& toRect, const FloatRect& fromRect,
-                                          SurfaceFormat format) {
+Result ConversionDraws::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                         const FloatRect& toRect, const FloatRect& fromRect,
+                                         SurfaceFormat format) {
   constexpr u32 kClamp = 2, kBorder = 6;
   constexpr f32 kBlack[4] = {};
   const bool isExact = HaveSameSize(toRect, fromRect);
@@ -196,15 +197,15 @@ Result BicubicScalePass::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, 
                .height = from->height});
 }
 
-Result BicubicScalePass::RenderRgbSwizzled(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                           const ScaledPlacement& placement, SurfaceFormat toFormat,
-                                           SurfaceFormat fromFormat, const u8 channels[4]) {
+Result ConversionDraws::RenderRgbSwizzled(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                          const ScaledPlacement& placement, SurfaceFormat toFormat,
+                                          SurfaceFormat fromFormat, const u8 channels[4]) {
   return DrawStretched(device, to, from, placement, placement, toFormat, fromFormat, channels);
 }
 
-Result BicubicScalePass::ConvertYuy2ToNv12(VideoDevice* device, SurfaceBase* luma,
-                                           SurfaceBase* chroma, SurfaceBase* yuy2,
-                                           const ScaledPlacement& placement) {
+Result ConversionDraws::ConvertYuy2ToNv12(VideoDevice* device, SurfaceBase* luma,
+                                          SurfaceBase* chroma, SurfaceBase* yuy2,
+                                          const ScaledPlacement& placement) {
   constexpr u8 kLuma[4] = {0, kZero, kZero, kZero}, kChroma[4] = {1, 3, kZero, kZero};
   const Result result = RenderRgbSwizzled(device, luma, yuy2, placement, R8, RG8, kLuma);
   if (result != kResultOk) return result;

@@ -11,7 +11,8 @@
 
 namespace roz {
 
-BlockMatchPass::BlockMatchPass() : pass_(kShaderOp74, true), smallBlockPass_(kShaderOp85, true) {}
+BlockMatchPass::BlockMatchPass()
+    : pass_(kSearchBlocks, true), smallBlockPass_(kSearchSmallBlocks, true) {}
 
 void BlockMatchPass::Release() {
   pass_.Release();

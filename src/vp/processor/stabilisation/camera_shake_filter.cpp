@@ -15,7 +15,7 @@
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_filter_weights.h"
 #include "shader/passes/pass_tuning.h"
@@ -106,7 +106,7 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
     const Result result = picture.surface.EnsureFor(device, from, to.width, to.height, to.format);
     if (result != kResultOk) return result;
   }
-  if (pass_ == nullptr) pass_ = device->shell->factory->CreateWarpFusePass();
+  if (pass_ == nullptr) pass_ = CreateWarpFusePass(*device->shell->gpu);
   if (pass_ == nullptr) return kResultFailed;
   if (weights_.Get() != nullptr) return kResultOk;
 

@@ -36,8 +36,7 @@ struct Bytes {
 };
 
 Bytes ReadFile(const char* name) {
-  File file(OpenFile(name, true, kOpenRead));
-  if (file == nullptr) file.reset(OpenFile(name, false, kOpenRead));
+  const File file(OpenFile(name, true, kOpenRead));
   if (file == nullptr || std::fseek(file.get(), 0, SEEK_END) != 0) return {};
   const long size = std::ftell(file.get());
   if (size <= 0) return {};
@@ -149,9 +148,9 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
   const LogoPlace place = {.corner = get(kSetting_CameraShakeDispCorner),
                            .leastDistance = get(kSetting_CameraShakeDispEdgeSizeMin),
                            .fullDistance = get(kSetting_CameraShakeDispEdgeSizeMax)};
-  RunShaderOp86(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
-                opacity, toRgb, toYuv,
-                PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
+  DrawLogo(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
+           opacity, toRgb, toYuv,
+           PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
 }
 
 }  // namespace roz

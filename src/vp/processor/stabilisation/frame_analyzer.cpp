@@ -38,10 +38,10 @@ i32 GetDistance(u8 flags, bool isOuter) {
 // --- One picture
 
 FrameAnalyzerBase::FrameAnalyzerBase()
-    : rowSums_(kShaderOp82, true),
-      columnSums_(kShaderOp83, true),
-      rowEdges_(kShaderOp84, true),
-      columnEdges_(kShaderOp84, true) {}
+    : rowSums_(kSumRows, true),
+      columnSums_(kSumColumns, true),
+      rowEdges_(kFindFrameEdges, true),
+      columnEdges_(kFindFrameEdges, true) {}
 
 void FrameAnalyzerBase::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass : {&rowSums_, &columnSums_, &rowEdges_, &columnEdges_}) {
@@ -96,13 +96,8 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
 Result FrameAnalyzerBase::SetUpPasses(VideoDevice* device) {
   const u32 width = u32(width_), height = u32(height_), columns = AlignColumns(width_);
   const auto setSize = [&](ShaderPass* pass, u32 seenWidth, u32 length) {
-    return pass->SetConstants(device, {{16, seenWidth},
-                                       {20, height},
-                                       {24, 1u},
-                                       {32, 1 / f32(seenWidth)},
-                                       {36, 1 / f32(height)},
-                                       {40, 1.0f},
-                                       {48, length}});
+    return pass->SetConstants(device,
+                              ConstantWords().AddSize(16, seenWidth, height).Add(48, length));
   };
   const auto setEdges = [&](ShaderPass* pass, u32 length) {
     const Result result = pass->SetGroups(device, length / 16, 1, 4, 1, 1);

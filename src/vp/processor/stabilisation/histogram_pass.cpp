@@ -12,7 +12,7 @@
 
 namespace roz {
 
-HistogramPass::HistogramPass() : pass_(kShaderOp75, true) {}
+HistogramPass::HistogramPass() : pass_(kDrawBlocks, true) {}
 
 void HistogramPass::ReleaseResources(VideoDevice*) {
   pass_.Release();

@@ -22,9 +22,9 @@ u32 GetPitch(const SurfaceBase& plane) { return plane.GetPitchInFormat(SurfaceFo
 // --- Vectors of the full picture
 
 BlockVectorField::BlockVectorField()
-    : firstPass_(kShaderOp120, true),
-      secondPass_(kShaderOp121, true),
-      vectorPass_(kShaderOp122, true) {}
+    : firstPass_(kFindDetails, true),
+      secondPass_(kSmoothDetails, true),
+      vectorPass_(kRefineVectors, true) {}
 
 void BlockVectorField::Release() {
   for (ShaderPass* const pass : {&firstPass_, &secondPass_, &vectorPass_}) pass->Release();
@@ -125,28 +125,19 @@ Result VectorPredictor::Start(VideoDevice* device, VideoResource* places, const 
   constexpr u32 kGroupWidth = 16, kGroupHeight = 4;
   // A whole group for each block, whatever the size of the picture that is predicted.
   const u32 across = level.level.blocksAcross, down = level.level.blocksDown;
-  const ConstantWord words[] = {{0, across * kGroupWidth},
-                                {4, down * kGroupHeight},
-                                {8, 1u},
-                                {12, 2u},
-                                {16, kGroupWidth},
-                                {20, kGroupHeight},
-                                {24, 1u},
-                                {32, across},
-                                {36, down},
-                                {40, 1u},
-                                {84, 0.5f},
-                                {88, 1.0f},
-                                {92, 2.0f}};
-  Result result = threads_.Write(device, words);
+  Result result = threads_.WriteThreads(device, {.width = across * kGroupWidth,
+                                                 .height = down * kGroupHeight,
+                                                 .groupWidth = kGroupWidth,
+                                                 .groupHeight = kGroupHeight,
+                                                 .hasFractions = true});
   if (result == kResultOk) result = sums_.Write(device, {});
-  return result == kResultOk ? Run(device, kShaderOp133, level.level, {places, level.record})
+  return result == kResultOk ? Run(device, kStartPrediction, level.level, {places, level.record})
                              : result;
 }
 
 Result VectorPredictor::Predict(VideoDevice* device, VideoResource* places, const Level& level,
                                 VideoResource* coarseResults, VideoResource* coarseRecord) {
-  return Run(device, kShaderOp134, level.level,
+  return Run(device, kPredictVectors, level.level,
              {places, coarseResults, level.record, coarseRecord});
 }
 

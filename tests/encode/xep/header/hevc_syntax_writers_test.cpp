@@ -38,7 +38,7 @@ class BitReader {
   }
   i32 Se() {
     const u32 code = Ue();
-    return code % 2 != 0 ? i32DivideUp(code, 2) : -i32(code / 2);
+    return code % 2 != 0 ? i32(DivideUp(code, 2)) : -i32(code / 2);
   }
   std::vector<u32> Ues(u32 count) {
     std::vector<u32> values;

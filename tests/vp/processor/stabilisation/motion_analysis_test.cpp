@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "core/resource/resource_create_desc.h"
 #include "standin/fake_device.h"
 #include "vp/processor/stabilisation/histogram_analyzer.h"
 
