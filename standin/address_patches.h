@@ -21,9 +21,9 @@ struct AddressPatch {
   bool staysInPlace = false;
 };
 
-// The words as the GPU gets them, with every allocation moved that they name. A patch that names a
+// Gives the words as the GPU gets them, with every allocation moved that they name. A patch that names a
 // word without such an address counts as FakeGpu::misplacedPatches.
-std::vector<u32> MoveAllocations(GpuMemory&, std::span<const u32> words,
-                                 std::span<const AddressPatch>);
+void MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>,
+                     std::vector<u32>* out);
 
 }  // namespace roz

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace roz {
 namespace {
@@ -393,8 +392,8 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    const std::vector<AddressPatch> patches = std::exchange(owner.patches, {});
-    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, patches);
+    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, owner.patches);
+    owner.patches.clear();
     return 0;
   };
   callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {

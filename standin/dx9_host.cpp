@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace roz {
 namespace {
@@ -334,8 +333,8 @@ void Dx9Host::FillCallbacks() {
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    const std::vector<AddressPatch> patches = std::exchange(owner.patches, {});
-    host.gpu.RunMoved(host.GetEngineKind(owner.engine), {first, words}, patches);
+    host.gpu.RunMoved(host.GetEngineKind(owner.engine), {first, words}, owner.patches);
+    owner.patches.clear();
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
     Dx9Host& host = Get(hd);

@@ -97,7 +97,8 @@ void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
                        std::span<const AddressPatch> patches) {
   const std::lock_guard lock(movingMutex_);
   const u32 before = badAddressCount;
-  Run(engineKind, MoveAllocations(memory_, words, patches));
+  MoveAllocations(memory_, words, patches, &movedWords_);
+  Run(engineKind, movedWords_);
   misplacedPatches += badAddressCount - before;
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "core/device/engine_kind.h"
 #include "platform/types.h"
@@ -58,7 +59,8 @@ class FakeGpu {
   void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
 
   GpuMemory& memory_;
-  std::recursive_mutex movingMutex_;
+  std::mutex movingMutex_;
+  std::vector<u32> movedWords_;  // kept: submissions allocate nothing
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

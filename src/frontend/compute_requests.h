@@ -26,4 +26,12 @@ static_assert(sizeof(ComputeDevicesByType) == 32 && sizeof(ComputeDevicesOfHost)
 void AnswerComputeDevices(VideoDevice* device, ComputeDevicesByType& request);
 void AnswerComputeDevices(VideoDevice* device, ComputeDevicesOfHost& request);
 
+// The same for a block of the application's; false: it is too small.
+template <typename Request>
+bool AnswerComputeDevices(VideoDevice* device, void* block, u32 bytes) {
+  if (bytes < sizeof(Request)) return false;
+  AnswerComputeDevices(device, *static_cast<Request*>(block));
+  return true;
+}
+
 }  // namespace roz

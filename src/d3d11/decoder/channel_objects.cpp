@@ -78,14 +78,6 @@ Request* GetRequest(const DecoderExtension11& call) {
   return call.outBytes >= sizeof(Request) ? static_cast<Request*>(call.out) : nullptr;
 }
 
-template <typename Request>
-HResult AnswerDevices(VideoDevice* device, const DecoderExtension11& call) {
-  Request* const request = GetRequest<Request>(call);
-  if (request == nullptr) return kHrInvalidArgument;
-  AnswerComputeDevices(device, *request);
-  return kHrOk;
-}
-
 HResult CreateImage(const DecoderExtension11& call) {
   constexpr i32 kInvalidTexture = -1007;
   auto* const request = GetRequest<ImageFromTexture>(call);
@@ -137,9 +129,15 @@ HResult Dx11ShaderTestObject::Extension(VideoDevice* device, const DecoderExtens
 
 HResult Dx11ComputeObject::Extension(VideoDevice* device, const DecoderExtension11& call) {
   if (call.function == kComputeDevicesByType) {
-    return AnswerDevices<ComputeDevicesByType>(device, call);
+    return AnswerComputeDevices<ComputeDevicesByType>(device, call.out, call.outBytes)
+               ? kHrOk
+               : kHrInvalidArgument;
   }
-  if (call.function == kDevicesOfHost) return AnswerDevices<ComputeDevicesOfHost>(device, call);
+  if (call.function == kDevicesOfHost) {
+    return AnswerComputeDevices<ComputeDevicesOfHost>(device, call.out, call.outBytes)
+               ? kHrOk
+               : kHrInvalidArgument;
+  }
   if (call.function == kImageFromTexture) return CreateImage(call);
   if (call.function == kNothingFirst ||
       (call.function >= kNothingSecond && call.function <= kNothingLast)) {

@@ -67,14 +67,6 @@ Block* GetBlock(const RequestHeader& header) {
   return header.blockBytes >= sizeof(Block) ? static_cast<Block*>(header.block) : nullptr;
 }
 
-template <typename Block>
-HResult AnswerDevices(VideoDevice* device, const RequestHeader& header) {
-  Block* const block = GetBlock<Block>(header);
-  if (block == nullptr) return kHrFail;
-  AnswerComputeDevices(device, *block);
-  return kHrOk;
-}
-
 }  // namespace
 
 HResult ComputeService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT* blt) {
@@ -82,9 +74,13 @@ HResult ComputeService::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT
   if (header == nullptr || header->size != sizeof(*header)) return kHrOk;
   switch (header->function) {
     case kComputeDevicesByType:
-      return AnswerDevices<ComputeDevicesByType>(device, *header);
+      return AnswerComputeDevices<ComputeDevicesByType>(device, header->block, header->blockBytes)
+                 ? kHrOk
+                 : kHrFail;
     case kDevicesOfHost:
-      return AnswerDevices<ComputeDevicesOfHost>(device, *header);
+      return AnswerComputeDevices<ComputeDevicesOfHost>(device, header->block, header->blockBytes)
+                 ? kHrOk
+                 : kHrFail;
     case kImageFromSurface: {
       if (header->version != 1) ROZ_LOG(kLogCompute);
       auto* const request = GetBlock<ImageFromSurface>(*header);

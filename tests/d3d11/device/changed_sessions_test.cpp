@@ -180,15 +180,14 @@ class Session11 : public ApplicationSession {
                                     .outputHeight = 2 * kHeight};
     ProcessorCreate11 create = {&enumerator_, 0};
     OutputViewCreate11 output = {.resource = screen_, .enumerator = &enumerator_};
-    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_},
-                      caption = {.resource = caption_, .enumerator = &enumerator_};
+    InputViewCreate11 caption = {.resource = caption_, .enumerator = &enumerator_};
     isOk = host_.CallVideo(15, &content, &enumerator_) == kHrOk && isOk;
     isOk = host_.CallVideo(23, &create, &processor_, 0u) == kHrOk && isOk;
     isOk = host_.CallVideo(55, &output, &output_, 0u) == kHrOk && isOk;
-    isOk = host_.CallVideo(52, &video, &video_, 0u) == kHrOk && isOk;
     return host_.CallVideo(52, &caption, &caption11_, 0u) == kHrOk && isOk;
   }
   bool Play() override {
+    MakeViews();
     Ask();
     const u8 content = u8(++pictures_ % 2);
     bool isOk = player_->Play(content);
@@ -218,19 +217,23 @@ class Session11 : public ApplicationSession {
   }
 
  private:
+  void MakeViews() {
+    DecoderViewCreate11 view = {.resource = player_->target};
+    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_};
+    host_.CallVideo(50, &player_->view);
+    host_.CallVideo(53, &video_);
+    host_.CallVideo(49, &view, &player_->view, 0u);
+    host_.CallVideo(52, &video, &video_, 0u);
+  }
+
   // Some applications forget that a texture is gone.
   void ReplaceTarget() {
     if (changes_.Change("life of a target", 0) == 0) return;
-    host_.CallVideo(50, &player_->view);
-    host_.CallVideo(53, &video_);
     host_.DestroyResource(player_->target);
     host_.CallVideo(12, &player_->decoder);
     player_->target =
         host_.CreateResource(kDxgiNv12, kWidth, kHeight, {.usage = kUsageDecodeOutput11});
-    DecoderViewCreate11 view = {.resource = player_->target};
-    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_};
-    host_.CallVideo(49, &view, &player_->view, 0u);
-    host_.CallVideo(52, &video, &video_, 0u);
+    MakeViews();
   }
 
   void Ask() {

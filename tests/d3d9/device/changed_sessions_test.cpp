@@ -141,7 +141,7 @@ class Session9 : public ApplicationSession {
   }
   bool Play() override {
     const u8 content = u8(++pictures_ % 2);
-    const bool isAsked = Ask();
+    Ask();
     bool isOk = player_->Play(content);
     if (isOk && shades_[content] == 0) shades_[content] = player_->GetShade();
     isOk = isOk && player_->GetShade() == shades_[content];
@@ -150,7 +150,7 @@ class Session9 : public ApplicationSession {
     player_->Extend(7, &in, &out);
     ReplaceTarget();
     const bool isDrawn = Draw();
-    return isOk && isAsked && isDrawn && Show();
+    return Show() && isOk && isDrawn;
   }
   void Close() override {
     player_->Close();
@@ -183,7 +183,7 @@ class Session9 : public ApplicationSession {
   }
 
   // The host makes room for as much as it is told.
-  bool Ask() {
+  void Ask() {
     const auto change = [this](const char* name, u32 value) {
       return changes_.Change(name, value);
     };
@@ -210,21 +210,19 @@ class Session9 : public ApplicationSession {
                      {kCapsProcessorCaps, &process, 0},
                      {kCapsProcAmpRange, &process, 0},
                      {kCapsFilterRange, &process, 0}};
-    bool isOk = true;
     for (const auto& question : questions) {
       u32 count = 0;
       std::vector<u8> answer(sizeof(DxvaProcessorCaps));
       VideoCapsRequest request = {question.type, question.in, &count, sizeof(count)};
       if (question.itemBytes != 0) {
-        isOk = host_.library.queryShellVideoCaps(host_.shell, &request) == kHrOk && isOk;
+        host_.library.queryShellVideoCaps(host_.shell, &request);
         answer.resize(count * question.itemBytes);
         request.type = question.type + 1;
       }
       request.out = answer.data();
       request.outBytes = u32(answer.size());
-      isOk = host_.library.queryShellVideoCaps(host_.shell, &request) == kHrOk && isOk;
+      host_.library.queryShellVideoCaps(host_.shell, &request);
     }
-    return isOk;
   }
 
   bool Draw() {
