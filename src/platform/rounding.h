@@ -1,17 +1,15 @@
 #pragma once
 
 #include <bit>
-#include <type_traits>
 
 #include "platform/types.h"
 
 namespace roz {
 
-// `unit` may be any number above 0. Results have 64 bits when one of the two has them, else 32.
+// Values from 0 on; `unit` may be any number above 0. The result has the type of their sum.
 template <class Value, class Unit>
 constexpr auto DivideUp(Value value, Unit unit) {
-  using Wide = std::common_type_t<Value, Unit, u32>;
-  return Wide(value) / Wide(unit) + Wide(Wide(value) % Wide(unit) != 0);
+  return value / unit + (value % unit != 0);
 }
 
 template <class Value, class Unit>

@@ -298,8 +298,9 @@ TEST(Operations, StretchTheSubstreamOverTheVideo) {
                                 {.heapType = kHeapPreferLocal});
   }
   Words words(12, Float(kExponent));
-  VpOperationHandler handler;
-  EXPECT_EQ(handler.PerformOperation(&scene.device, 46, 3, surfaces, words.data(), 48), kResultOk);
+  const ColorConversionMatrix matrix(&scene.device, kMatrixFromBt601, nullptr, true, false);
+  const OperationRow& row = *std::ranges::find(GetCompositionOperations(), 46, &OperationRow::id);
+  EXPECT_EQ(row.run({&scene.device, 46, surfaces, words.data(), 48, &matrix}), kResultOk);
 
   const std::vector<f32> corner = scene.GetVertexConstants(4, 4);  // right, bottom
   EXPECT_EQ(corner[2], 1);
