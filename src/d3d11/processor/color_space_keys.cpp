@@ -70,7 +70,9 @@ ColorSpace DescribeColors(const ColorSpace11& space, const VideoResource& surfac
   return color.IsYuv() == isYuv ? color : ColorSpace();
 }
 
-bool IsSt2084(u32 dxgiSpace) { return FindDxgiSpace(dxgiSpace).color.transfer == Pq; }
+bool IsSt2084(const ColorSpace11& space) {
+  return space.kind == ColorSpaceKind::Dxgi && FindDxgiSpace(space.value).color.transfer == Pq;
+}
 
 u32 GetRgbSpace(u32 dxgiSpace) {
   constexpr u32 kBt709Rgb = 0, kSt2084Rgb = 12, kBt2020Rgb = 17;

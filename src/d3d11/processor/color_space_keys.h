@@ -17,7 +17,7 @@ struct ColorSpace11 {
 // as RGB, or of RGB described as video.
 ColorSpace DescribeColors(const ColorSpace11&, const VideoResource&);
 
-bool IsSt2084(u32 dxgiSpace);
+bool IsSt2084(const ColorSpace11&);
 
 // The DXGI space of RGB pictures in the same colours.
 u32 GetRgbSpace(u32 dxgiSpace);

@@ -270,7 +270,7 @@ void ProcessorBlt::PlanToneMapping() {
   if (device_->GetSettingValue(kSetting_ToneMapper_Enable) == kMapsBehindComposition) {
     intermediate_.format = output_->format;
     const auto isSt2084Stream = [](const VideoProcessorStreamState& state) {
-      return IsSt2084(state.colorSpace.value);
+      return IsSt2084(state.colorSpace);
     };
     if (std::ranges::any_of(states, isSt2084Stream)) intermediate_.isWanted = true;
   }

@@ -119,7 +119,9 @@ Result Adjust(const CheckedCall& c) {
   const u32 plane = c.operation == 37 ? 1 : 0;
   SurfaceBase *const to = c.GetPlane(0, plane), *const from = c.GetPlane(1, plane);
   const FloatRect rect = c.GetWhole(1, plane);
-  if (c.operation == 38) return ProcAmpShaderPass::RenderYuy2(c.device, procAmp, to, from, rect);
+  if (c.operation == 38) {
+    return ProcAmpShaderPass::RenderYuy2(c.device, procAmp, to, from, rect, rect);
+  }
   const auto render = plane == 0 ? ProcAmpShaderPass::RenderLuma : ProcAmpShaderPass::RenderChroma;
   return render(c.device, procAmp, to, from, rect, rect);
 }

@@ -124,13 +124,20 @@ std::vector<ComposeStep> BuildRegionSteps(std::span<const PcomRegion> regions,
   return std::move(writer.steps);
 }
 
-ComposeStep MakeBlendedStep(const ComposeTarget& target) {
-  const FloatRect to =
-      RotateRect(ToFloatRect(target.frame.rect), *target.surface, target.frame.rotation);
-  return {.passId = FindPassId({ComposeStack::kRgb, 1}, target.kind),
-          .inputCount = 1,
-          .inputs = {{.layer = kBlendedLayer, .source = to}},
-          .to = to};
+void AddBlendedSteps(std::span<const PcomRegion> regions, const PcomBltRequestList& layers,
+                     const ComposeTarget& target, std::vector<ComposeStep>* steps) {
+  const FloatRect whole = ToFloatRect(target.frame.rect);
+  const auto add = [&](const FloatRect& part) {
+    const FloatRect to = RotateRect(part, *target.surface, target.frame.rotation);
+    steps->push_back({.passId = FindPassId({ComposeStack::kRgb, 1}, target.kind),
+                      .inputCount = 1,
+                      .inputs = {{.layer = kBlendedLayer, .source = to}},
+                      .to = to});
+  };
+  for (u32 i = 0; i < layers.GetCount(); ++i) {
+    if (layers.GetRequest(i)->entry.destination == target.frame.rect) return add(whole);
+  }
+  for (const PcomRegion& region : regions) add(region.rect);
 }
 
 std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion> regions,

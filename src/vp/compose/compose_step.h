@@ -92,8 +92,10 @@ class StepRenderer : public RootObject {
 std::vector<ComposeStep> BuildRegionSteps(std::span<const PcomRegion>, const PcomBltRequestList&,
                                           const ComposeTarget&, const StepRenderer&);
 
-// The last step where all others have drawn into an RGB picture as large as the output.
-ComposeStep MakeBlendedStep(const ComposeTarget&);
+// Where all steps draw into an RGB picture as large as the output: brings what layers cover of it
+// to the output, and nothing else.
+void AddBlendedSteps(std::span<const PcomRegion>, const PcomBltRequestList&, const ComposeTarget&,
+                     std::vector<ComposeStep>*);
 
 // For regions of BuildLayerRegions, which lie one over the other.
 std::vector<ComposeStep> BuildLayerSteps(std::span<const PcomRegion>, const PcomBltRequestList&,

@@ -121,10 +121,10 @@ Result PcomComposer::PlanFrame(VideoDevice* device, Plan* plan, const VideoResou
                       return plan->renderer->CanDraw(step.passId);
                     });
   if (plan->isBlended) {
-    const ComposeStep last = MakeBlendedStep(target);
     target.kind = OutputKind::Rgb;
     plan->steps = BuildSteps(*plan, target, layers, &regions);
-    plan->steps.push_back(last);
+    target.kind = kind;
+    AddBlendedSteps(regions, layers, target, &plan->steps);
   }
   plan->Measure(regions, layers);
 
@@ -224,8 +224,8 @@ Result PcomComposer::DrawSteps(VideoDevice* device, const Plan& plan, VideoResou
   Result result = kResultOk;
   for (u32 i = 0; i < plan.steps.size(); ++i) {
     const ComposeStep& step = plan.steps[i];
-    const bool isLast = i + 1 == plan.steps.size();
-    const ComposeFrameValues& values = isLast ? frame : blended;
+    const bool isBlended = step.inputs[0].layer == kBlendedLayer;
+    const ComposeFrameValues& values = isBlended ? frame : blended;
     const Result drawn =
         step.passId != kNoPass
             ? plan.renderer->Draw(device, i, ResolveStep(step, values.output, layers), values)

@@ -129,12 +129,15 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
     u32 streamCount, inputFormat, outputFormat, colorSpace;
     f32 streamLuminance;  // 0: no metadata
     bool isExpected;
+    ColorSpaceKind kind = ColorSpaceKind::Dxgi;
   };
   constexpr Case kCases[] = {
       {"NV12", 1, kDxgiNv12, kDxgiNv12, 9, 0, 0},
       {"YUY2", 1, kDxgiYuy2, kDxgiYuy2, 9, 0, 1},
       {"two, ST 2084", 2, kDxgiP010, kDxgiBgra8, 13, 0, 1},
       {"two, gamma 2.2", 2, kDxgiP010, kDxgiBgra8, 9, 0, 0},
+      {"two, described by an older host", 2, kDxgiP010, kDxgiBgra8, 0x10, 0, 0,
+       ColorSpaceKind::Bits},
       {"two, as bright as the output", 2, kDxgiP010, kDxgiBgra8, 13, 1000, 0},
       {"two, brighter", 2, kDxgiP010, kDxgiBgra8, 13, 2000, 1},
       {"three, as bright as the output", 3, kDxgiP010, kDxgiBgra8, 9, 1000, 1},
@@ -149,7 +152,7 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
     SCOPED_TRACE(test.name);
     HostObject11* const input = CreateInput(CreateSurface(test.inputFormat, 64, 32));
     HostObject11* const output = CreateOutput(CreateSurface(test.outputFormat, 64, 32));
-    state.streams[0].colorSpace = {ColorSpaceKind::Dxgi, test.colorSpace};
+    state.streams[0].colorSpace = {test.kind, test.colorSpace};
     state.output.colorSpace = state.streams[0].colorSpace;
     state.streams[0].hasHdr = test.streamLuminance != 0;
     state.streams[0].hdr.maxLuminance = test.streamLuminance;

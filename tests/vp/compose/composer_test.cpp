@@ -146,5 +146,24 @@ TEST(Composer, RunsKernelsInPlaceOfShaders) {
   EXPECT_EQ(compose(), 2u) << "one for each plane";
 }
 
+// Layers over video meet in RGB. What none of them covers stays as it was.
+TEST(Composer, ConvertsOnlyWhatLayersCover) {
+  Composition scene(GpuVariant::k143b, ComposeVariant::Kernels);
+  scene.output = scene.Make(Format::NV12);
+  scene.composer.SetOutputFormat(u32(Format::NV12));
+  const auto countLastGroups = [&](const PcomRect& place) {
+    scene.layers.Clear();
+    scene.Add(kPcomMainVideo, scene.Make(Format::NV12), place);
+    scene.Add(kPcomRgb, scene.Make(Format::ARGB8888), place);
+    EXPECT_EQ(scene.Compose(), kPcomOk);
+    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    const std::vector<u32> groups = FindDispatch(scene.device.submissions.back());
+    return groups[0] * groups[1];
+  };
+  const u32 all = countLastGroups(kWhole);
+  EXPECT_GT(countLastGroups(kInside), 0u);
+  EXPECT_LT(countLastGroups(kInside), all / 4);
+}
+
 }  // namespace
 }  // namespace roz

@@ -1,5 +1,6 @@
 #include "vp/legacy/passes/procamp_shader_pass.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/device/video_device.h"
@@ -7,6 +8,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
+#include "vp/legacy/k100_frame.h"
 
 namespace roz {
 namespace {
@@ -34,11 +36,14 @@ struct Planes {
   FloatRect toRect, fromRect;  // in pixels of the planes
   SurfaceFormat format;
   u32 filter = kFilterPoint;
+  bool swapsElements = false;  // each two neighbours
 };
 
 Result DrawProcAmp(VideoDevice* device, u32 operation, const Planes& planes,
                    const IndexedEntry (&constants)[3]) {
-  const TextureInput input = {planes.from, {.format = planes.format, .filter = planes.filter}};
+  TextureInput input = {planes.from, {.format = planes.format, .filter = planes.filter}};
+  constexpr u8 kSwapped[] = {1, 0, 3, 2};
+  if (planes.swapsElements) std::ranges::copy(kSwapped, input.view.channels);
   const TextureInput inputs[] = {input, input};  // the chroma program samples twice
   FloatRect texels = planes.from->ScaleRectToPlane(planes.fromRect, planes.format);
   if (planes.filter != kFilterPoint) texels = MapWithHalfTexel(texels);
@@ -57,8 +62,7 @@ Result DrawProcAmp(VideoDevice* device, u32 operation, const Planes& planes,
 // elements.
 Planes ChooseView(SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
                   const FloatRect& fromRect, SurfaceFormat sampleFormat) {
-  const bool isScaled = toRect.right - toRect.left != fromRect.right - fromRect.left ||
-                        toRect.bottom - toRect.top != fromRect.bottom - fromRect.top;
+  const bool isScaled = !HaveSameSize(toRect, fromRect);
   const bool isInWords = !isScaled && HasWholeWords(*to, toRect) && HasWholeWords(*from, fromRect);
   return {to,
           from,
@@ -97,51 +101,62 @@ Result ProcAmpShaderPass::RenderChroma(VideoDevice* device, const f32 procAmp[4]
 }
 
 Result ProcAmpShaderPass::RenderYuy2(VideoDevice* device, const f32 procAmp[4], SurfaceBase* to,
-                                     SurfaceBase* from, const FloatRect& rect) {
+                                     SurfaceBase* from, const FloatRect& toRect,
+                                     const FloatRect& fromRect, bool swapsElements) {
   const Gains gains(procAmp);
-  return DrawProcAmp(device, 38, {to, from, rect, rect, RGBA8},
+  return DrawProcAmp(device, 38,
+                     {to, from, toRect, fromRect, RGBA8, kFilterPoint, swapsElements},
                      {Register(0, gains.contrast, gains.same, gains.contrast, gains.same),
                       Register(1, gains.lumaOffset, gains.uOffset, gains.lumaOffset, gains.vOffset),
                       Register(2, 0, gains.cross, 0, -gains.cross)});
 }
 
-// The same program over U, Y, V, Y.
-Result ProcAmpShaderPass::RenderUyvy(VideoDevice* device, const f32 procAmp[4], SurfaceBase* to,
-                                     SurfaceBase* from, const FloatRect& rect) {
-  const Gains gains(procAmp);
-  return DrawProcAmp(device, 38, {to, from, rect, rect, RGBA8},
-                     {Register(0, gains.same, gains.contrast, gains.same, gains.contrast),
-                      Register(1, gains.uOffset, gains.lumaOffset, gains.vOffset, gains.lumaOffset),
-                      Register(2, gains.cross, 0, -gains.cross, 0)});
+// The program knows only the order of YUY2: UYVY is adjusted in that, and then put back.
+Result ProcAmpShaderPass::RenderPacked(VideoDevice* device, const f32 procAmp[4], SurfaceBase* to,
+                                       SurfaceBase* from, const FloatRect& toRect,
+                                       const FloatRect& fromRect) {
+  const VideoResource& picture = *from->GetResource();
+  if (picture.format == ResourceFormat::YUY2) {
+    return RenderYuy2(device, procAmp, to, from, toRect, fromRect);
+  }
+  constexpr f32 kUnchanged[] = {0, 1, 0, 1};
+  Result result = reordered_.EnsureFor(device, picture);
+  if (result != kResultOk) return result;
+  SurfaceBase* const yuy2 = reordered_.GetPlane();
+  result = RenderYuy2(device, procAmp, yuy2, from, fromRect, fromRect, true);
+  return result == kResultOk ? RenderYuy2(device, kUnchanged, to, yuy2, toRect, fromRect, true)
+                             : result;
 }
 
 Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4],
                                         VideoResource* to, VideoResource* from,
                                         const FloatRect& toRect, const FloatRect& fromRect) {
-  const auto render = from->format == ResourceFormat::YUY2 ? RenderYuy2 : RenderUyvy;
   SurfaceBase* const target = GetPlane(to, 0);
   SurfaceBase* const source = GetPlane(from, 0);
   if (target == nullptr || source == nullptr) return kResultFailed;
   const FloatRect scaledTo = target->ScaleRectToSurface(toRect);
   const FloatRect scaledFrom = source->ScaleRectToSurface(fromRect);
-  const f32 toArea = GetArea(toRect), fromArea = GetArea(fromRect);
-  if (toArea == fromArea) return render(device, procAmp, target, source, scaledTo);
+  if (HaveSameSize(toRect, fromRect)) {
+    return RenderPacked(device, procAmp, target, source, scaledTo, scaledFrom);
+  }
 
   // The blitter scales; the smaller picture is adjusted.
-  const bool grows = toArea > fromArea;
+  const bool grows = GetArea(toRect) > GetArea(fromRect);
   const VideoResource& like = grows ? *from : *to;
   Result result = intermediate_.EnsureFor(device, *from, like.width, like.height, like.format);
   if (result != kResultOk) return result;
+  SurfaceBase* const smaller = intermediate_.GetPlane();
   if (grows) {
-    result = render(device, procAmp, intermediate_.GetPlane(), source, scaledFrom);
+    result = RenderPacked(device, procAmp, smaller, source, scaledFrom, scaledFrom);
     return result == kResultOk ? device->surfaceBlitter->BltWithFormats(
                                      device, to, intermediate_.Get(), &toRect, &fromRect)
                                : result;
   }
   result =
       device->surfaceBlitter->BltWithFormats(device, intermediate_.Get(), from, &toRect, &fromRect);
-  return result == kResultOk ? render(device, procAmp, target, intermediate_.GetPlane(), scaledTo)
-                             : result;
+  return result == kResultOk
+             ? RenderPacked(device, procAmp, target, smaller, scaledTo, scaledTo)
+             : result;
 }
 
 Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], VideoResource* to,

@@ -199,7 +199,7 @@ const DrawExpectation kDraws[] = {
     {"AdjustedYuy2",
      38,
      [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart);
+       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart, kPart);
      },
      "0P.26 >0P.26.0 ~P",
      {48, 64, 368, 424},
@@ -209,13 +209,14 @@ const DrawExpectation kDraws[] = {
     {"AdjustedUyvy",
      38,
      [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderUyvy(&s.device, kAdjusted, &s.packed, &s.packed, kPart);
+       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart,
+                                            kPart, true);
      },
-     "0P.26 >0P.26.0 ~P",
+     "0P.26:1032 >0P.26.0 ~P",
      {48, 64, 368, 424},
      {0.05f, 0.0592593f, 0.383333f, 0.392593f},
-     {-2, 2, -2, 2, 1.50588f, -0.0235294f, 1.50588f, -0.0235294f, -1.74846e-07f, 0, 1.74846e-07f,
-      0}},
+     {2, -2, 2, -2, -0.0235294f, 1.50588f, -0.0235294f, 1.50588f, 0, -1.74846e-07f, 0,
+      1.74846e-07f}},
     {"TwoPictures",
      68,
      [](DrawScene& s) {

@@ -1,0 +1,265 @@
+#include "tests/vp/applications.h"
+
+#include <gtest/gtest.h>
+
+#include "core/settings/driver_settings.h"
+#include "core/video/stream_desc.h"
+#include "d3d11/device/device_creation.h"
+#include "d3d11/resource/dx11_resource.h"
+#include "d3d11/resource/dxgi_formats.h"
+#include "d3d9/device/host_boundary.h"
+#include "d3d9/resource/d3d_format.h"
+#include "d3d9/video/video_guids.h"
+#include "standin/machine.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kBob = 1;
+
+class Application11 : public PictureApplication {
+ public:
+  Application11(GpuVariant variant, ProgramObserver& observer) : host_(RozDxxCreateDevice, variant) {
+    host_.keepsRecords = false;
+    if (host_.CreateDevice()) observed_.emplace(*host_.device, observer);
+  }
+  ~Application11() override {
+    Close();
+    observed_.reset();
+    host_.DestroyDevice();
+    EXPECT_EQ(host_.CountObjects(), 0u);
+  }
+
+  VideoDevice& GetDevice() override { return *host_.device; }
+  GpuMemory& GetMemory() override { return host_.memory; }
+
+  bool Prepare(const PictureRequest& request) override {
+    Close();
+    observed_->features.Grant(FeatureId::Deinterlacing, request.isInterlaced ? kBob : 0);
+    const ContentDescription11 content = {
+        .frameFormat = request.isInterlaced ? u32(kFrameTopFirst11) : u32(kFrameProgressive11),
+        .inputRate = {30, 1},
+        .inputWidth = request.layers[0].width,
+        .inputHeight = request.layers[0].height,
+        .outputRate = {60, 1},
+        .outputWidth = request.width,
+        .outputHeight = request.height};
+    const ProcessorCreate11 create = {&enumerator_, 0};
+    if (host_.CallVideo(15, &content, &enumerator_) != 0 ||
+        host_.CallVideo(23, &create, &processor_, 0u) != 0) {
+      return false;
+    }
+    Dx11Resource* const to = MakePicture(request.format, request.width, request.height);
+    const OutputViewCreate11 output = {.resource = to, .enumerator = &enumerator_};
+    if (to == nullptr || host_.CallVideo(55, &output, &output_, 0u) != 0) return false;
+    target = to;
+    SetOutput(request);
+
+    inputs_.resize(request.layers.size());
+    for (u32 i = 0; i < inputs_.size(); ++i) {
+      const Layer& layer = request.layers[i];
+      Dx11Resource* const from = MakePicture(layer.format, layer.width, layer.height);
+      const InputViewCreate11 input = {.resource = from, .enumerator = &enumerator_};
+      if (from == nullptr || host_.CallVideo(52, &input, &inputs_[i], 0u) != 0) return false;
+      pictures.push_back(from);
+      SetStream(i, layer);
+    }
+    const u32 fields = request.isInterlaced ? kFrameTopFirst11 : kFrameProgressive11;
+    host_.CallVideo(33, &processor_, 0u, fields);
+    host_.CallVideo(44, &processor_, 0u, 0u, 1u, i32(request.brightness * 10));
+    return true;
+  }
+
+  HResult Draw() override {
+    std::vector<BltStream11> streams;
+    for (HostObject11& input : inputs_) streams.push_back({.isEnabled = 1, .input = &input});
+    return host_.CallVideo(47, &processor_, &output_, 0u, u32(streams.size()), streams.data());
+  }
+
+ private:
+  static HostRect11 ToHost(const FloatRect& rect) {
+    return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
+  }
+
+  Dx11Resource* MakePicture(ResourceFormat format, u32 width, u32 height) {
+    Dx11Resource* const picture =
+        host_.CreateResource(MapSurfaceFormatToDxgi(format), width, height);
+    if (picture != nullptr) observed_->Observe(*picture);
+    return picture;
+  }
+  void SetOutput(const PictureRequest& request) {
+    const HostRect11 rect = ToHost(request.target);
+    host_.CallVideo(25, &processor_, 1u, &rect);
+    if (request.background) host_.CallVideo(26, &processor_, 0u, &*request.background);
+    if (request.space) host_.Call(host_.functions.laterFunctionsA[6], &processor_, *request.space);
+  }
+  void SetStream(u32 index, const Layer& layer) {
+    const HostRect11 from = ToHost(layer.from), to = ToHost(layer.to);
+    host_.CallVideo(36, &processor_, index, 1u, &from);
+    host_.CallVideo(37, &processor_, index, 1u, &to);
+    host_.CallVideo(38, &processor_, index, u32(!layer.IsOpaque()), layer.alpha);
+    host_.CallVideo(79, &processor_, index, 1u, layer.rotation / 90);
+    if (layer.space) {
+      host_.Call(host_.functions.laterFunctionsA[7], &processor_, index, *layer.space);
+    }
+  }
+  void Close() {
+    for (HostObject11& input : inputs_) {
+      if (input.object != nullptr) host_.CallVideo(53, &input);
+    }
+    inputs_.clear();
+    if (output_.object != nullptr) host_.CallVideo(56, &output_);
+    if (processor_.object != nullptr) host_.CallVideo(24, &processor_);
+    if (enumerator_.object != nullptr) host_.CallVideo(16, &enumerator_);
+    for (VideoResource* const picture : pictures) {
+      host_.DestroyResource(static_cast<Dx11Resource*>(picture));
+    }
+    pictures.clear();
+    if (target != nullptr) host_.DestroyResource(static_cast<Dx11Resource*>(target));
+    target = nullptr;
+  }
+
+  Dx11Host host_;
+  std::optional<ObservedDevice> observed_;
+  HostObject11 enumerator_, processor_, output_;
+  std::vector<HostObject11> inputs_;
+};
+
+class Application9 : public PictureApplication {
+ public:
+  Application9(GpuVariant variant, ProgramObserver& observer) : host_(mmdllInitUMDFuncs, variant) {
+    host_.keepsSubmissions = false;
+    if (host_.CreateDevice()) observed_.emplace(*host_.device, observer);
+  }
+  ~Application9() override {
+    Close();
+    observed_.reset();
+    host_.DestroyDevice();
+    EXPECT_EQ(host_.CountObjects(), 0u);
+  }
+
+  VideoDevice& GetDevice() override { return *host_.device; }
+  GpuMemory& GetMemory() override { return host_.memory; }
+
+  bool Prepare(const PictureRequest& request) override {
+    Close();
+    observed_->features.Grant(FeatureId::Deinterlacing, request.isInterlaced ? kBob : 0);
+    const Layer& main = request.layers[0];
+    const u32 kind = request.isInterlaced ? kSampleEvenFirst : kSampleProgressive;
+    D3DDDIARG_CREATEVIDEOPROCESSDEVICE create = {
+        .guid = &kProcessorGuids[request.isInterlaced],
+        .video = {main.width, main.height, kind, D3dFormatFromSurfaceFormat(main.format), {30, 1},
+                  {60, 1}},
+        .targetFormat = D3dFormatFromSurfaceFormat(request.format),
+        .subStreamCount = u32(request.layers.size()) - 1};
+    if (host_.Call(76, &create) != 0) return false;
+    processor_ = create.processor;
+
+    const u32 to = MakePicture(request.format, request.width, request.height);
+    if (to == 0) return false;
+    target = host_.GetWrapper(to);
+    for (const Layer& layer : request.layers) {
+      const u32 from = MakePicture(layer.format, layer.width, layer.height);
+      if (from == 0) return false;
+      pictures.push_back(host_.GetWrapper(from));
+      const bool isMain = &layer == &main;
+      DxvaVideoSample sample = {.end = 1000,
+                                .format = (isMain ? kind : u32(kSampleSubStream)) |
+                                          DescribeColors(layer.space),
+                                .hostResource = from,
+                                .planarAlpha = kOne};
+      SetRect(layer.from, sample.source);
+      SetRect(layer.to, sample.destination);
+      samples_.push_back(sample);
+    }
+    blt_ = {.processor = processor_,
+            .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+            .format = kSampleProgressive | DescribeColors(request.space),
+            .procAmp = {i32(request.brightness * kOne), kOne, 0, kOne},
+            .alpha = kOne,
+            .samples = samples_.data(),
+            .sampleCount = u32(samples_.size())};
+    SetRect(request.target, blt_.target);
+    const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET set = {processor_, to, 0};
+    return host_.Call(80, &set) == 0;
+  }
+
+  HResult Draw() override {
+    D3DDDIARG_VIDEOPROCESSENDFRAME end = {processor_};
+    if (const HResult result = host_.Call(78, processor_)) return result;
+    const HResult result = host_.Call(81, &blt_);
+    host_.Call(79, &end);
+    return result;
+  }
+
+ private:
+  static constexpr i32 kOne = 0x10000;  // fixed point
+
+  static void SetRect(const FloatRect& from, i32 to[4]) {
+    to[0] = i32(from.left);
+    to[1] = i32(from.top);
+    to[2] = i32(from.right);
+    to[3] = i32(from.bottom);
+  }
+  // Range and matrix.
+  static u32 DescribeColors(std::optional<u32> space) {
+    constexpr u32 kFull = 1 << 12, kStudio = 2 << 12, kBt709 = 1 << 15, kBt601 = 2 << 15;
+    switch (space.value_or(~0u)) {
+      case kSpaceRgb:
+        return kFull;
+      case kSpaceRgbStudio:
+        return kStudio;
+      case kSpaceSd:
+        return kStudio | kBt601;
+      case kSpaceSdFull:
+        return kFull | kBt601;
+      case kSpaceHd:
+        return kStudio | kBt709;
+      case kSpaceHdFull:
+        return kFull | kBt709;
+      default:
+        return 0;
+    }
+  }
+
+  u32 MakePicture(ResourceFormat format, u32 width, u32 height) {
+    const u32 picture =
+        host_.CreateResource(D3dFormatFromSurfaceFormat(format), width, height, 0);
+    if (picture == 0) return 0;
+    resources_.push_back(picture);
+    observed_->Observe(*host_.GetWrapper(picture));
+    return picture;
+  }
+  void Close() {
+    if (processor_ != nullptr) host_.Call(77, processor_);
+    processor_ = nullptr;
+    for (const u32 resource : resources_) host_.DestroyResource(resource);
+    resources_.clear();
+    samples_.clear();
+    pictures.clear();
+    target = nullptr;
+  }
+
+  Dx9Host host_;
+  std::optional<ObservedDevice> observed_;
+  void* processor_ = nullptr;
+  std::vector<u32> resources_;
+  std::vector<DxvaVideoSample> samples_;
+  D3DDDIARG_VIDEOPROCESSBLT blt_ = {};
+};
+
+}  // namespace
+
+std::unique_ptr<PictureApplication> MakeApplication11(GpuVariant variant,
+                                                      ProgramObserver& observer) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  return std::make_unique<Application11>(variant, observer);
+}
+
+std::unique_ptr<PictureApplication> MakeApplication9(GpuVariant variant,
+                                                     ProgramObserver& observer) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  return std::make_unique<Application9>(variant, observer);
+}
+
+}  // namespace roz

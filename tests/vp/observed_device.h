@@ -1,0 +1,134 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "core/device/device_shell.h"
+#include "core/device/video_device.h"
+#include "core/resource/resource_manager.h"
+#include "core/resource/video_resource.h"
+#include "gpu/surfaces/family_surface.h"
+#include "tests/shader/passes/granted_features.h"
+
+namespace roz {
+
+// Learns what programs are given while they are made ready.
+class ProgramObserver {
+ public:
+  virtual ~ProgramObserver() = default;
+  virtual void Begin(VideoResource&) {}  // a new one
+  // Textures, and images that are read or written.
+  virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) = 0;
+  virtual void BindTarget(SurfaceBase&, bool isExchanged) = 0;
+  virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) = 0;
+  virtual void BindElements(SurfaceBase&, u32 bytes, u32 offset) {}
+  virtual void BindVertices(SurfaceBase&) {}
+  virtual void Finish(SurfaceBase&) = 0;  // has been written
+};
+
+class ObservedPlane : public FamilySurface {
+ public:
+  ObservedPlane(const FamilySurface& from, ProgramObserver& observer)
+      : FamilySurface(from), observer_(observer) {}
+
+  void WriteImageDescriptor(VideoDevice* device, u32 slot, SurfaceFormat view, u32 numberFormat,
+                            const u8 channels[4], u32 access, u32 viewWidth,
+                            u32 viewHeight) override {
+    observer_.Read(*this, channels, viewWidth, viewHeight);
+    FamilySurface::WriteImageDescriptor(device, slot, view, numberFormat, channels, access,
+                                        viewWidth, viewHeight);
+  }
+  void BindColorTarget(VideoDevice* device, u32 target, SurfaceFormat view, u32 numberFormat,
+                       u32 swap) override {
+    observer_.BindTarget(*this, swap == 1);
+    FamilySurface::BindColorTarget(device, target, view, numberFormat, swap);
+  }
+  void BindRawBuffer(VideoDevice* device, u32 bytes, u32 start, u32 slot) override {
+    observer_.BindConstants(*this, bytes, start, slot);
+    FamilySurface::BindRawBuffer(device, bytes, start, slot);
+  }
+  void BindTypedBuffer(VideoDevice* device, u32 slot, u32 elementBytes, u32 count, u32 start,
+                       bool nullBase) override {
+    observer_.BindElements(*this, elementBytes * count, start);
+    FamilySurface::BindTypedBuffer(device, slot, elementBytes, count, start, nullBase);
+  }
+  void BindStructuredBuffer(VideoDevice* device, u32 count, u32 dwords) override {
+    observer_.BindVertices(*this);
+    FamilySurface::BindStructuredBuffer(device, count, dwords);
+  }
+  void SyncSurface(VideoDevice* device) override {
+    observer_.Finish(*this);
+    FamilySurface::SyncSurface(device);
+  }
+
+ private:
+  ProgramObserver& observer_;
+};
+
+// Lets an observer see all pictures and buffers that a host's device makes from now on, and grants
+// it only the features that the test wants. The device must outlive it.
+class ObservedDevice {
+ public:
+  ObservedDevice(VideoDevice& device, ProgramObserver& observer)
+      : device_(device),
+        observer_(observer),
+        manager_(std::move(device.shell->capManager)),
+        choices_(std::move(device.shell->featureState)),
+        features(*device.shell) {
+    device.resourceManager =
+        std::make_unique<Resources>(*this, std::move(device.resourceManager));
+  }
+  ~ObservedDevice() {
+    device_.resourceManager = static_cast<Resources&>(*device_.resourceManager).TakeReal();
+    device_.shell->capManager = std::move(manager_);
+    device_.shell->featureState = std::move(choices_);
+  }
+  ObservedDevice(const ObservedDevice&) = delete;
+
+  void Observe(VideoResource& resource) {
+    observer_.Begin(resource);
+    if (!resource.planesReady) resource.SetupPlanes(&device_);
+    for (const PlaneSetKind view : {kFrame, kTopField, kBottomField}) {
+      SurfacePlanes* const planes = resource.GetPlaneSet(view);
+      if (planes == nullptr) continue;
+      for (std::unique_ptr<SurfaceBase>& plane : planes->planes) {
+        if (plane == nullptr) continue;
+        plane = std::make_unique<ObservedPlane>(static_cast<FamilySurface&>(*plane), observer_);
+      }
+    }
+  }
+
+ private:
+  class Resources : public ResourceManager {
+   public:
+    Resources(ObservedDevice& owner, std::unique_ptr<ResourceManager> real)
+        : owner_(owner), real_(std::move(real)) {}
+
+    Result CreateResource(VideoDevice* device, VideoResource** out, u32 width, u32 height,
+                          ResourceFormat format, const ResourceCreateDesc& desc,
+                          const BufferPlacement* placement) override {
+      const Result result =
+          real_->CreateResource(device, out, width, height, format, desc, placement);
+      if (result == kResultOk) owner_.Observe(**out);
+      return result;
+    }
+    void DestroyResource(VideoDevice* device, VideoResource* resource) override {
+      real_->DestroyResource(device, resource);
+    }
+    std::unique_ptr<ResourceManager> TakeReal() { return std::move(real_); }
+
+   private:
+    ObservedDevice& owner_;
+    std::unique_ptr<ResourceManager> real_;
+  };
+
+  VideoDevice& device_;
+  ProgramObserver& observer_;
+  std::unique_ptr<CapManager> manager_;
+  std::unique_ptr<FeatureState> choices_;
+
+ public:
+  GrantedFeatures features;
+};
+
+}  // namespace roz
