@@ -66,7 +66,7 @@ class Application11 : public PictureApplication {
     }
     const u32 fields = request.isInterlaced ? kFrameTopFirst11 : kFrameProgressive11;
     host_.CallVideo(33, &processor_, 0u, fields);
-    host_.CallVideo(44, &processor_, 0u, 0u, 1u, i32(request.brightness * 10));
+    host_.CallVideo(44, &processor_, 0u, kContrast, 1u, i32(request.contrast * 100));
     return true;
   }
 
@@ -77,6 +77,8 @@ class Application11 : public PictureApplication {
   }
 
  private:
+  static constexpr u32 kContrast = 1;  // among the filters
+
   static HostRect11 ToHost(const FloatRect& rect) {
     return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
   }
@@ -92,6 +94,12 @@ class Application11 : public PictureApplication {
     host_.CallVideo(25, &processor_, 1u, &rect);
     if (request.background) host_.CallVideo(26, &processor_, 0u, &*request.background);
     if (request.space) host_.Call(host_.functions.laterFunctionsA[6], &processor_, *request.space);
+    if (request.displayLuminance == 0) return;
+    constexpr u32 kHdr10 = 1;
+    const Hdr10Metadata11 hdr = {
+        .primaries = {32'000, 16'500, 15'000, 30'000, 7'500, 3'000, 15'635, 16'450},
+        .maxLuminance = request.displayLuminance};
+    host_.Call(host_.functions.laterFunctionsB[0], &processor_, kHdr10, u32(sizeof(hdr)), &hdr);
   }
   void SetStream(u32 index, const Layer& layer) {
     const HostRect11 from = ToHost(layer.from), to = ToHost(layer.to);
@@ -175,7 +183,7 @@ class Application9 : public PictureApplication {
     blt_ = {.processor = processor_,
             .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
             .format = kSampleProgressive | DescribeColors(request.space),
-            .procAmp = {i32(request.brightness * kOne), kOne, 0, kOne},
+            .procAmp = {0, i32(request.contrast * kOne), 0, kOne},
             .alpha = kOne,
             .samples = samples_.data(),
             .sampleCount = u32(samples_.size())};

@@ -43,7 +43,8 @@ struct PictureRequest {
   std::optional<u32> space = {};
   std::optional<HostColor11> background = {};
   bool isInterlaced = false;  // the lowest one; the top field comes first
-  f32 brightness = 0;         // of the lowest one
+  f32 contrast = 1;           // of the lowest one
+  u32 displayLuminance = 0;   // cd/m2; 0: unknown
 };
 
 // Asks for pictures as the applications of one of the front ends do.
