@@ -19,7 +19,8 @@ constexpr u32 kBob = 1;
 
 class Application11 : public PictureApplication {
  public:
-  Application11(GpuVariant variant, ProgramObserver& observer) : host_(RozDxxCreateDevice, variant) {
+  Application11(GpuVariant variant, ProgramObserver& observer)
+      : host_(RozDxxCreateDevice, variant) {
     host_.keepsRecords = false;
     if (host_.CreateDevice()) observed_.emplace(*host_.device, observer);
   }
@@ -156,7 +157,11 @@ class Application9 : public PictureApplication {
     const u32 kind = request.isInterlaced ? kSampleEvenFirst : kSampleProgressive;
     D3DDDIARG_CREATEVIDEOPROCESSDEVICE create = {
         .guid = &kProcessorGuids[request.isInterlaced],
-        .video = {main.width, main.height, kind, D3dFormatFromSurfaceFormat(main.format), {30, 1},
+        .video = {main.width,
+                  main.height,
+                  kind,
+                  D3dFormatFromSurfaceFormat(main.format),
+                  {30, 1},
                   {60, 1}},
         .targetFormat = D3dFormatFromSurfaceFormat(request.format),
         .subStreamCount = u32(request.layers.size()) - 1};
@@ -171,11 +176,11 @@ class Application9 : public PictureApplication {
       if (from == 0) return false;
       pictures.push_back(host_.GetWrapper(from));
       const bool isMain = &layer == &main;
-      DxvaVideoSample sample = {.end = 1000,
-                                .format = (isMain ? kind : u32(kSampleSubStream)) |
-                                          DescribeColors(layer.space),
-                                .hostResource = from,
-                                .planarAlpha = kOne};
+      DxvaVideoSample sample = {
+          .end = 1000,
+          .format = (isMain ? kind : u32(kSampleSubStream)) | DescribeColors(layer.space),
+          .hostResource = from,
+          .planarAlpha = kOne};
       SetRect(layer.from, sample.source);
       SetRect(layer.to, sample.destination);
       samples_.push_back(sample);
@@ -231,8 +236,7 @@ class Application9 : public PictureApplication {
   }
 
   u32 MakePicture(ResourceFormat format, u32 width, u32 height) {
-    const u32 picture =
-        host_.CreateResource(D3dFormatFromSurfaceFormat(format), width, height, 0);
+    const u32 picture = host_.CreateResource(D3dFormatFromSurfaceFormat(format), width, height, 0);
     if (picture == 0) return 0;
     resources_.push_back(picture);
     observed_->Observe(*host_.GetWrapper(picture));

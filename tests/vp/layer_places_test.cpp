@@ -83,7 +83,8 @@ class ComposingGpu : public ProgramObserver {
   std::vector<f32> GetVertexConstants(u32 count) {
     const RecycledBufferList& buffers = *device_->GetAuxObject(kEngineMain)->buffers;
     std::vector<f32> values(count);
-    std::memcpy(values.data(), GetBufferSurface(buffers.current)->cpuAddress + buffers.usedBytes - 256,
+    std::memcpy(values.data(),
+                GetBufferSurface(buffers.current)->cpuAddress + buffers.usedBytes - 256,
                 count * sizeof(f32));
     return values;
   }

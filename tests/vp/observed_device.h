@@ -75,8 +75,7 @@ class ObservedDevice {
         manager_(std::move(device.shell->capManager)),
         choices_(std::move(device.shell->featureState)),
         features(*device.shell) {
-    device.resourceManager =
-        std::make_unique<Resources>(*this, std::move(device.resourceManager));
+    device.resourceManager = std::make_unique<Resources>(*this, std::move(device.resourceManager));
   }
   ~ObservedDevice() {
     device_.resourceManager = static_cast<Resources&>(*device_.resourceManager).TakeReal();

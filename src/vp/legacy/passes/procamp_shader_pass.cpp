@@ -104,8 +104,7 @@ Result ProcAmpShaderPass::RenderYuy2(VideoDevice* device, const f32 procAmp[4], 
                                      SurfaceBase* from, const FloatRect& toRect,
                                      const FloatRect& fromRect, bool swapsElements) {
   const Gains gains(procAmp);
-  return DrawProcAmp(device, 38,
-                     {to, from, toRect, fromRect, RGBA8, kFilterPoint, swapsElements},
+  return DrawProcAmp(device, 38, {to, from, toRect, fromRect, RGBA8, kFilterPoint, swapsElements},
                      {Register(0, gains.contrast, gains.same, gains.contrast, gains.same),
                       Register(1, gains.lumaOffset, gains.uOffset, gains.lumaOffset, gains.vOffset),
                       Register(2, 0, gains.cross, 0, -gains.cross)});
@@ -154,9 +153,8 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   }
   result =
       device->surfaceBlitter->BltWithFormats(device, intermediate_.Get(), from, &toRect, &fromRect);
-  return result == kResultOk
-             ? RenderPacked(device, procAmp, target, smaller, scaledTo, scaledTo)
-             : result;
+  return result == kResultOk ? RenderPacked(device, procAmp, target, smaller, scaledTo, scaledTo)
+                             : result;
 }
 
 Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], VideoResource* to,
