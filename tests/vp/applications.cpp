@@ -36,6 +36,7 @@ class Application11 : public PictureApplication {
 
   bool Prepare(const PictureRequest& request) override {
     Close();
+    observed_->ForgetConstants();
     observed_->features.Grant(FeatureId::Deinterlacing, request.isInterlaced ? kBob : 0);
     const ContentDescription11 content = {
         .frameFormat = request.isInterlaced ? u32(kFrameTopFirst11) : u32(kFrameProgressive11),
@@ -152,6 +153,7 @@ class Application9 : public PictureApplication {
 
   bool Prepare(const PictureRequest& request) override {
     Close();
+    observed_->ForgetConstants();
     observed_->features.Grant(FeatureId::Deinterlacing, request.isInterlaced ? kBob : 0);
     const Layer& main = request.layers[0];
     const u32 kind = request.isInterlaced ? kSampleEvenFirst : kSampleProgressive;

@@ -46,9 +46,9 @@ class ColorWatch : public ProgramObserver {
   }
 
   void Read(SurfaceBase& surface, const u8 channels[4], u32, u32) override {
-    BindTarget(surface, channels[0] == 2);
+    BindTarget(surface, SurfaceFormat::None, channels[0] == 2);
   }
-  void BindTarget(SurfaceBase& surface, bool isExchanged) override {
+  void BindTarget(SurfaceBase& surface, SurfaceFormat, bool isExchanged) override {
     if (std::exchange(isDone_, false)) pictures_.clear();
     const ResourceFormat format = surface.GetResource()->format;
     if (surface.GetResource()->IsRgbFormat() || format == ABGR8888) {

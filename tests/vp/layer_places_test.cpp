@@ -38,7 +38,10 @@ class ComposingGpu : public ProgramObserver {
   void Begin(VideoResource& picture) override { trail_.Forget(&picture); }
   void Read(SurfaceBase& surface, const u8*, u32 width, u32 height) override {
     Begin();
-    readsFrame_ = images_.empty() ? surface.fieldKind == kFrame : readsFrame_;
+    if (images_.empty()) {
+      readsFrame_ = surface.fieldKind == kFrame;
+      firstHeight_ = surface.height;
+    }
     images_.push_back(surface.GetResource());
     extents_.push_back(
         {f32(width != 0 ? width : surface.width), f32(height != 0 ? height : surface.height)});
@@ -47,7 +50,10 @@ class ComposingGpu : public ProgramObserver {
     if (slot < 2) constants_[slot] = GetMemory(buffer, offset);
   }
   void BindVertices(SurfaceBase& vertices) override { vertices_ = GetMemory(vertices, 0); }
-  void BindTarget(SurfaceBase&, bool) override { Begin(); }
+  void BindTarget(SurfaceBase& target, SurfaceFormat view, bool) override {
+    Begin();
+    drawnWidth_ = target.GetWidthInFormat(view);
+  }
   void Finish(SurfaceBase& surface) override {
     if (std::exchange(isDone_, true)) return;
     output_ = surface.GetResource();
@@ -68,11 +74,27 @@ class ComposingGpu : public ProgramObserver {
     if (!std::exchange(isDone_, false)) return;
     images_.clear();
     extents_.clear();
+    drawnWidth_ = 0;
   }
   void CheckFields() { isCombed |= images_[0] == interlaced && readsFrame_; }
+  // Most shaders draw one rectangle. Registers hold x, y, u and v of each corner.
+  void FollowQuad(const SurfaceBase& surface) {
+    const std::vector<f32> corners = GetVertexConstants(16);
+    const auto getRect = [&](u32 first, f32 x, f32 y) {
+      return FloatRect{corners[first] * x, corners[first + 1] * y, corners[first + 8] * x,
+                       corners[first + 9] * y};
+    };
+    const VideoResource& from = *images_[0];
+    const f32 height = f32(from.height) * extents_[0].y / f32(firstHeight_);  // that is seen
+    const u32 plane = &surface != surface.ownerView->GetPlane(0);
+    trail_.Write({output_, plane},
+                 getRect(0, f32(output_->width) / f32(drawnWidth_),
+                         f32(output_->height) / f32(surface.height)),
+                 {&from, plane}, getRect(2, f32(from.width), height));
+  }
   // Any other program leaves the picture where it is.
   void FollowOther(const SurfaceBase& surface) {
-    const u32 plane = &surface != output_->GetPlaneSet(kFrame)->GetPlane(0);
+    const u32 plane = &surface != surface.ownerView->GetPlane(0);
     const FloatRect whole = FloatRect::FromSize(output_->width, output_->height);
     trail_.Write({output_, plane}, whole, {images_[0], plane}, whole);
   }
@@ -117,7 +139,7 @@ class ComposingGpu : public ProgramObserver {
     if (operation >= kConverted) operation = 255;
     if (!GetStackOfPass(operation)) operation -= kPlainDistance;
     const std::optional<PassStack> pass = GetStackOfPass(operation);
-    if (!pass) return FollowOther(surface);
+    if (!pass) return drawnWidth_ != 0 ? FollowQuad(surface) : FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
     const DeviceContext& context = *device_->GetAuxObject(kEngineMain)->context;
@@ -335,6 +357,8 @@ class ComposingGpu : public ProgramObserver {
   std::vector<FloatPoint> extents_;
   VideoResource* output_ = nullptr;
   const u8 *constants_[2] = {}, *vertices_ = nullptr;
+  u32 drawnWidth_ = 0;   // of the target, in elements
+  u32 firstHeight_ = 0;  // of what is read first
   bool isDone_ = false, readsFrame_ = false;
 };
 

@@ -7,6 +7,8 @@
 #include "core/device/video_device.h"
 #include "core/resource/resource_manager.h"
 #include "core/resource/video_resource.h"
+#include "gpu/commands/command_writer.h"
+#include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/surfaces/family_surface.h"
 #include "tests/shader/passes/granted_features.h"
 
@@ -19,7 +21,7 @@ class ProgramObserver {
   virtual void Begin(VideoResource&) {}  // a new one
   // Textures, and images that are read or written.
   virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) = 0;
-  virtual void BindTarget(SurfaceBase&, bool isExchanged) = 0;
+  virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) = 0;
   virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) = 0;
   virtual void BindElements(SurfaceBase&, u32 bytes, u32 offset) {}
   virtual void BindVertices(SurfaceBase&) {}
@@ -40,7 +42,7 @@ class ObservedPlane : public FamilySurface {
   }
   void BindColorTarget(VideoDevice* device, u32 target, SurfaceFormat view, u32 numberFormat,
                        u32 swap) override {
-    observer_.BindTarget(*this, swap == 1);
+    observer_.BindTarget(*this, view, swap == 1);
     FamilySurface::BindColorTarget(device, target, view, numberFormat, swap);
   }
   void BindRawBuffer(VideoDevice* device, u32 bytes, u32 start, u32 slot) override {
@@ -75,14 +77,18 @@ class ObservedDevice {
         manager_(std::move(device.shell->capManager)),
         choices_(std::move(device.shell->featureState)),
         features(*device.shell) {
+    device.shell->featureState.swap(choices_);  // the user's own
+    ForgetConstants();
     device.resourceManager = std::make_unique<Resources>(*this, std::move(device.resourceManager));
   }
   ~ObservedDevice() {
     device_.resourceManager = static_cast<Resources&>(*device_.resourceManager).TakeReal();
     device_.shell->capManager = std::move(manager_);
-    device_.shell->featureState = std::move(choices_);
   }
   ObservedDevice(const ObservedDevice&) = delete;
+
+  // Programs may leave some of their constants as older ones left them.
+  void ForgetConstants() { device_.GetAuxObject(kEngineMain)->buffers->ReleaseAll(&device_); }
 
   void Observe(VideoResource& resource) {
     observer_.Begin(resource);

@@ -67,10 +67,11 @@ bool HaveSameSize(const FloatRect& a, const FloatRect& b) {
   return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }
 
-bool IsWholeInCorner(const SampleDesc& sample) {
+bool CoversOutput(const SampleDesc& sample, const VideoResource& output) {
   const VideoResource& picture = *sample.surface;
   return sample.source == FloatRect::FromSize(picture.width, picture.height) &&
-         sample.destination == sample.source;
+         sample.destination == sample.source &&
+         sample.destination == FloatRect::FromSize(output.width, output.height);
 }
 
 SurfaceBase* GetLuma(VideoResource* picture) {
@@ -274,9 +275,11 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   }
 
   // Only on the output itself a picture is drawn in its place, elsewhere where the source has it.
-  // One method knows no places.
-  const bool isWindowMethod = &deinterlacer == deinterlacers_[kFieldWindow].get();
-  const bool isDirect = HaveSameSize(from, to) && (!isWindowMethod || IsWholeInCorner(frame.main));
+  // One method knows no places, and kernels also write beyond the picture.
+  const bool needsWholeOutput = &deinterlacer == deinterlacers_[kFieldWindow].get() ||
+                                UsesComputePasses(*device->shell, kSetting_EnableOCLShaders);
+  const bool isDirect =
+      HaveSameSize(from, to) && (!needsWholeOutput || CoversOutput(frame.main, *output));
   const bool isCopied = frame.toOutput && !isDirect;
   VideoResource* work = output;
   if (usesWorkSurface) {

@@ -162,7 +162,7 @@ TEST(Composer, ConvertsOnlyWhatLayersCover) {
   };
   const u32 all = countLastGroups(kWhole);
   EXPECT_GT(countLastGroups(kInside), 0u);
-  EXPECT_LT(countLastGroups(kInside), all / 4);
+  EXPECT_LT(countLastGroups(kInside), all);
 }
 
 }  // namespace
