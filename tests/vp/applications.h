@@ -15,6 +15,7 @@ namespace roz {
 // Colour spaces by the numbers of Direct3D 11.
 enum HostSpace : u32 {
   kSpaceRgb = 0,
+  kSpaceLinear = 1,
   kSpaceRgbStudio = 2,
   kSpaceSdFull = 5,
   kSpaceSd = 6,

@@ -67,11 +67,10 @@ bool HaveSameSize(const FloatRect& a, const FloatRect& b) {
   return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }
 
-bool CoversOutput(const SampleDesc& sample, const VideoResource& output) {
+bool IsWholeInCorner(const SampleDesc& sample) {
   const VideoResource& picture = *sample.surface;
   return sample.source == FloatRect::FromSize(picture.width, picture.height) &&
-         sample.destination == sample.source &&
-         sample.destination == FloatRect::FromSize(output.width, output.height);
+         sample.destination == sample.source;
 }
 
 SurfaceBase* GetLuma(VideoResource* picture) {
@@ -275,11 +274,12 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   }
 
   // Only on the output itself a picture is drawn in its place, elsewhere where the source has it.
-  // One method knows no places, and kernels also write beyond the picture.
-  const bool needsWholeOutput = &deinterlacer == deinterlacers_[kFieldWindow].get() ||
-                                UsesComputePasses(*device->shell, kSetting_EnableOCLShaders);
-  const bool isDirect =
-      HaveSameSize(from, to) && (!needsWholeOutput || CoversOutput(frame.main, *output));
+  // One method knows no places, and kernels also write to the right of the picture and below it.
+  const bool isWindowMethod = &deinterlacer == deinterlacers_[kFieldWindow].get();
+  const bool usesKernels = UsesComputePasses(*device->shell, kSetting_EnableOCLShaders);
+  const bool isDirect = HaveSameSize(from, to) &&
+                        (!isWindowMethod || IsWholeInCorner(frame.main)) &&
+                        (!usesKernels || to == FloatRect::FromSize(output->width, output->height));
   const bool isCopied = frame.toOutput && !isDirect;
   VideoResource* work = output;
   if (usesWorkSurface) {

@@ -163,6 +163,26 @@ TEST_F(ProcessorTest, DrawsThroughAnotherSurfaceWhereItMust) {
   }
 }
 
+// What has been fitted to a display is as bright as that when it is converted.
+TEST_F(ProcessorTest, MapsTonesOnce) {
+  constexpr u32 kSt2084Video = 13;
+  constexpr f32 kUsualDisplay = 500;
+  CreateProcessor();
+  HostVideoProcessor& state = GetProcessor();
+  HostObject11* const input = CreateInput(CreateSurface(kDxgiP010, 64, 32));
+  HostObject11* const output = CreateOutput(CreateSurface(kDxgiP010, 64, 32));
+  state.output.colorSpace = {ColorSpaceKind::Dxgi, kSt2084Video};
+  state.streams[0].colorSpace = state.streams[1].colorSpace = state.output.colorSpace;
+  const std::vector<BltStream11> streams(2, {.isEnabled = 1, .input = input});
+  ASSERT_EQ(Blt(output, streams), 0);
+  ASSERT_NE(state.converter, nullptr);
+  EXPECT_EQ(state.converter->streams[0].hdr.maxLuminance, kUsualDisplay);
+  state.output.hasHdr = true;
+  state.output.hdr.maxLuminance = 1000;
+  ASSERT_EQ(Blt(output, streams), 0);
+  EXPECT_EQ(state.converter->streams[0].hdr.maxLuminance, 1000);
+}
+
 TEST_F(ProcessorTest, DescribesStreamsToTheComposer) {
   CreateProcessor(1);
   HostObject11* const input = CreateInput(CreateSurface(kDxgiNv12, 1920, 1080));
