@@ -253,6 +253,8 @@ class ComposingGpu : public ProgramObserver {
 
   void FollowKernel(u32 id, const SurfaceBase& surface) {
     enum : u32 {
+      kAdjustLuma = 56,
+      kAdjustPacked = 58,
       kBlendLuma = 62,
       kBlendChroma,
       kBlendToRgb = 65,
@@ -285,6 +287,17 @@ class ComposingGpu : public ProgramObserver {
                          {-x * sine, y * cosine}};
     };
     std::vector<const VideoResource*> inputs = GetInputs();
+    if (id >= kAdjustLuma && id <= kAdjustPacked) {  // places in elements, behind the controls
+      const u32 first = 4 + id - kAdjustLuma, plane = &surface != surface.ownerView->GetPlane(0);
+      const f32 x = f32(output_->width) / f32(surface.width),
+                y = f32(output_->height) / f32(surface.height);
+      const auto getRect = [&](u32 place, u32 size) {
+        const f32 left = getInt(place) * x, top = getInt(place + 1) * y;
+        return FloatRect{left, top, left + getInt(size) * x, top + getInt(size + 1) * y};
+      };
+      const FloatRect to = getRect(first, first + 4), from = getRect(first + 2, first + 6);
+      return trail_.Write({output_, plane}, to, {images_[0], plane}, from);
+    }
     if (id == kBlendLuma || id == kBlendChroma) {
       const f32 scale = id == kBlendLuma ? 1 : 2, left = getInt(3) * scale, top = getInt(4) * scale,
                 width = f32(sizes[0]) * scale, height = f32(sizes[1]) * scale, x = getInt(5),
@@ -382,6 +395,7 @@ struct Request {
   u32 width, height;
   FloatRect target;
   std::vector<Layer> layers;
+  f32 contrast = 1;
 
   // Neither turned nor translucent videos: all that Direct3D 9 knows.
   bool IsUpright() const {
@@ -479,7 +493,8 @@ class Screen {
                                 .height = request.height,
                                 .target = request.target,
                                 .layers = request.layers,
-                                .isInterlaced = isInterlaced})) {
+                                .isInterlaced = isInterlaced,
+                                .contrast = request.contrast})) {
       return "refused";
     }
     target_ = application_->target;
@@ -573,6 +588,17 @@ class LayerPlaces : public testing::TestWithParam<u32> {
 
 TEST_P(LayerPlaces, AreTheSameInDirect3D11) { Compare(MakeApplication11, false); }
 TEST_P(LayerPlaces, AreTheSameInDirect3D9) { Compare(MakeApplication9, true); }
+
+// Packed video keeps its format when only its colours change.
+TEST_P(LayerPlaces, StayWhenColorsAreAdjusted) {
+  Screen screen(GpuVariant(GetParam()), MakeApplication9);
+  for (const ResourceFormat format : {YUY2, UYVY}) {
+    const FloatRect whole = {0, 0, 320, 240}, place = {40, 20, 360, 260};
+    const Request request = {
+        "moved", 400, 280, {0, 0, 400, 280}, {{format, 320, 240, whole, place}}, 1.5f};
+    EXPECT_EQ(screen.Show(request, format, false), "") << (format == YUY2 ? "YUY2" : "UYVY");
+  }
+}
 
 INSTANTIATE_TEST_SUITE_P(Families, LayerPlaces, testing::Range(0u, kGpuVariantCount));
 

@@ -5,6 +5,17 @@
 #include "vp/compose/compose_rects.h"
 
 namespace roz {
+namespace {
+
+ColorSpace DescribeColors(const PcomStreamEntry& entry) {
+  enum : u32 { kBt601 = 1, kBt709 = 2 };
+  if ((entry.flags & kPcomHasColorMatrix) == 0 || entry.colorRange > 1) return {};
+  if (entry.colorMatrix != kBt601 && entry.colorMatrix != kBt709) return {};
+  return {.matrix = entry.colorMatrix == kBt601 ? YuvMatrix::Bt601 : YuvMatrix::Bt709,
+          .range = entry.colorRange == 1 ? ColorRange::Full : ColorRange::Studio};
+}
+
+}  // namespace
 
 bool PcomBltRequest::HidesLayersBelow() const {
   if (isOpaque) return true;
@@ -26,7 +37,7 @@ PcomBltRequest* PcomBltRequestList::Append(const PcomStreamEntry& entry) {
     requests_.push_back(std::move(fresh));
   }
   PcomBltRequest* const request = requests_[count_++].get();
-  *request = {.entry = entry};
+  *request = {.entry = entry, .color = DescribeColors(entry)};
   return request;
 }
 
@@ -43,7 +54,7 @@ u32 PcomBltRequestList::CreatePcomBltRequest(VideoDevice* device, VideoResource*
   if (traits.conversion != nullptr) {
     request->conversion = *traits.conversion;
   } else if (surface != nullptr) {
-    request->conversion.emplace(device, surface, nullptr, DescribeColors(entry), kUsualRgb, true);
+    request->conversion.emplace(device, surface, nullptr, request->color, kUsualRgb, true);
   }
   if (traits.gamut != nullptr) request->gamut = *traits.gamut;
   return kPcomOk;
@@ -58,14 +69,6 @@ u32 PcomBltRequestList::AddDefault(const PcomStreamEntry& entry) {
 
 PcomBltRequest* PcomBltRequestList::GetRequest(u32 index) const {
   return index < count_ ? requests_[index].get() : nullptr;
-}
-
-ColorSpace DescribeColors(const PcomStreamEntry& entry) {
-  enum : u32 { kBt601 = 1, kBt709 = 2 };
-  if ((entry.flags & kPcomHasColorMatrix) == 0 || entry.colorRange > 1) return {};
-  if (entry.colorMatrix != kBt601 && entry.colorMatrix != kBt709) return {};
-  return {.matrix = entry.colorMatrix == kBt601 ? YuvMatrix::Bt601 : YuvMatrix::Bt709,
-          .range = entry.colorRange == 1 ? ColorRange::Full : ColorRange::Studio};
 }
 
 }  // namespace roz

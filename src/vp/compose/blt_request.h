@@ -19,6 +19,7 @@ struct PcomBltRequest {
   bool isRepeated = false;           // the composer added it
   bool isOpaque = false;             // hides all that lies below, whatever the entry says
   u32 rotation = 0;                  // degrees, clockwise
+  ColorSpace color;                  // as far as the entry says it
   std::optional<ColorConversionMatrix> conversion;  // to RGB; a solid colour has none
   GamutMatrix gamut;
 
@@ -59,8 +60,5 @@ class PcomBltRequestList {
   std::vector<std::unique_ptr<PcomBltRequest>> requests_;  // the first count_ ones are in use
   u32 count_ = 0;
 };
-
-// What the entry says about the stream's colours.
-ColorSpace DescribeColors(const PcomStreamEntry&);
 
 }  // namespace roz

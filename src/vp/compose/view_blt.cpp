@@ -67,7 +67,7 @@ void ChooseConversion(VideoDevice* device, PcomBltRequest* request) {
   const f32 procAmp[] = {entry.procAmp[0], entry.procAmp[1], entry.procAmp[3], entry.procAmp[2]};
   request->conversion.emplace(device, request->surface,
                               (entry.flags & kPcomHasProcAmp) != 0 ? procAmp : nullptr,
-                              DescribeColors(entry), kUsualRgb, true);
+                              request->color, kUsualRgb, true);
 }
 
 }  // namespace

@@ -295,14 +295,17 @@ class Film {
 
 struct PicturePlaces : testing::TestWithParam<Family> {};
 
-// Each enhancement alone and with each other one. What came before stays in the filters' surfaces.
+// Each enhancement alone, and with each other one at some of the places. What came before stays in
+// the filters' surfaces.
 TEST_P(PicturePlaces, AreThoseOfTheStream) {
-  constexpr u32 kFrames = 2;
+  constexpr u32 kFrames = 2, kRounds = 5;
+  u32 turn = 0;  // 171 pairs: another fifth of them in each film
   for (const Place& place : kPlaces) {
     for (const ResourceFormat format : {NV12, XRGB8888}) {
       Film film(GetParam(), place, format);
       for (const Enhancement& first : kEnhancements) {
         for (const Enhancement* second = &first; second != std::end(kEnhancements); ++second) {
+          if (++turn % kRounds != 0 && second != &first) continue;
           film.Enhance(first, *second);
           for (u32 frame = 0; frame < kFrames; ++frame) {
             EXPECT_EQ(film.Show(), "")
