@@ -199,7 +199,8 @@ const DrawExpectation kDraws[] = {
     {"AdjustedYuy2",
      38,
      [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart, kPart);
+       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart,
+                                            kPart);
      },
      "0P.26 >0P.26.0 ~P",
      {48, 64, 368, 424},
