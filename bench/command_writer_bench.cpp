@@ -9,10 +9,10 @@ namespace {
 // The packets of one pass, without its batch.
 void WritePass(benchmark::State& state) {
   FakeVideoDevice device(GpuVariant(state.range(0)));
-  CommandWriter* writer = device.GetAuxObject(kEngineMain);
+  CommandWriter* writer = device.GetWriter(kEngineMain);
   const u32 constants[16] = {};
-  writer->Initialize(1000, true);
-  writer->ProcessTree(&device);
+  writer->Begin(1000, true);
+  writer->Reserve(&device);
   const u32 start = writer->context->writeIndex;
   for (auto _ : state) {
     writer->context->writeIndex = start;

@@ -64,7 +64,7 @@ class Conversion {
     for (u32 i = 0; i < 3; ++i) launch.Value(row, sizeof(row));
     for (u32 i = 0; i < 8; ++i) launch.Value(row, 4);
     const bool isLaunched = launch.Run(2, size, local);
-    device_.GetAuxObject(kEngineMain)->FinishFrame(&device_);
+    device_.GetWriter(kEngineMain)->FinishFrame(&device_);
     return isLaunched;
   }
 

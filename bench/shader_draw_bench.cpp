@@ -13,7 +13,7 @@
 #include "shader/operations/scaling_filter_weights.h"
 #include "standin/fake_device.h"
 #include "tests/gpu/cost_counter.h"
-#include "vp/legacy/passes/surface_draws.h"
+#include "vp/processor/passes/surface_draws.h"
 
 namespace roz {
 namespace {
@@ -62,7 +62,7 @@ void MeasureDraw(benchmark::State& state, const Draw& draw) {
   Device device(GpuVariant(state.range(0)));
   const auto run = [&] {
     const Result result = draw(device);
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     return result;
   };
   for (u32 i = 0; i < 4; ++i) {

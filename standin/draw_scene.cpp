@@ -95,13 +95,13 @@ DrawScene::DrawScene(GpuVariant variant) : device(variant) {
 }
 
 DrawScene::~DrawScene() {
-  device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+  device.GetWriter(kEngineMain)->FinishFrame(&device);
   device.shaderEngine->ReleaseResources(&device);
 }
 
 std::vector<f32> DrawScene::ReadConstants(u32 offset, u32 count) {
   const SurfaceBase* const buffer =
-      GetBufferSurface(device.GetAuxObject(kEngineMain)->buffers->current);
+      GetBufferSurface(device.GetWriter(kEngineMain)->buffers->current);
   std::vector<f32> values(count);
   std::memcpy(values.data(), buffer->cpuAddress + offset, count * sizeof(f32));
   return values;
@@ -109,8 +109,7 @@ std::vector<f32> DrawScene::ReadConstants(u32 offset, u32 count) {
 
 // They follow those of the pixel program and take 256 bytes.
 std::vector<f32> DrawScene::GetVertexConstants(u32 index, u32 count) {
-  return ReadConstants(device.GetAuxObject(kEngineMain)->buffers->usedBytes - 256 + 16 * index,
-                       count);
+  return ReadConstants(device.GetWriter(kEngineMain)->buffers->usedBytes - 256 + 16 * index, count);
 }
 
 }  // namespace roz

@@ -339,7 +339,7 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
 
 Result FakeResource::Lock(VideoDevice* device, u32 flags) {
   if (IsDue(device_.failLock) || device_.isLost || !cpuLockable || locked) return kResultFailed;
-  CommandWriter* writer = device_.GetAuxObject(kEngineMain);
+  CommandWriter* writer = device_.GetWriter(kEngineMain);
   if ((flags & kLockNoFlush) == 0 && writer != nullptr) writer->FinishFrame(device);
   if (device_.locksAreBusy && (flags & kLockNoWait) != 0) return kResultBusy;
 

@@ -117,7 +117,7 @@ struct FakeHost {
 // VideoDevice:
 //
 //   FakeVideoDevice device(GpuVariant::k130c);
-//   CommandWriter* writer = device.GetAuxObject(kEngineMain);
+//   CommandWriter* writer = device.GetWriter(kEngineMain);
 //
 // It has a shell with settings, platform information and the family's factory, a writer for the
 // main engine, resources in plain memory and a blitter that copies on the CPU. Members that a test
@@ -158,7 +158,7 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
   u32 QueryEscapeValue(u32 gpuRegister) override;
   OverlayController* GetOverlayController() override { return nullptr; }
   u32 SetFullScreenOptimization(bool) override { return 0; }
-  bool IsHostState1() override { return false; }
+  bool IsExclusive() override { return false; }
   bool UsesVcopClocks() override { return usesVcopClocks; }
   std::unique_ptr<DeviceContext> CreateContext(EngineKind) override;
 

@@ -38,9 +38,7 @@ u32 GetStatus(KnvEvent* event) {
 
 }  // namespace
 
-void KnvSubmitGpuWork(VideoDevice* device) {
-  device->GetAuxObject(kEngineMain)->FinishFrame(device);
-}
+void KnvSubmitGpuWork(VideoDevice* device) { device->GetWriter(kEngineMain)->FinishFrame(device); }
 
 KnvGpuWork KnvGetLastGpuWork(VideoDevice* device) {
   const GpuTimestampBuffer* const times = GetTimes(device);
@@ -57,7 +55,7 @@ bool KnvIsGpuWorkDone(VideoDevice* device, KnvGpuWork work) {
 i32 KnvWaitForGpuWork(VideoDevice* device, KnvGpuWork work) {
   KnvSubmitGpuWork(device);
   while (!KnvIsGpuWorkDone(device, work)) {
-    const bool isGpuThere = device->GetAuxObject(kEngineMain)->context->IsContextIntact();
+    const bool isGpuThere = device->GetWriter(kEngineMain)->context->IsContextIntact();
     if (!isGpuThere) return kKnvOutOfResources;
     os::Sleep(1);
   }

@@ -11,15 +11,15 @@
 
 namespace roz {
 
-std::unique_ptr<DecodeDeviceWrapper> CreateDecodeStream(KdxDecoder* decoder, bool threaded) {
+std::unique_ptr<DecodeStream> CreateDecodeStream(KdxDecoder* decoder, bool threaded) {
   if (decoder == nullptr) return nullptr;
   if (threaded) return Make<ThreadedDecodeDeviceWrapper>(decoder);
-  return Make<DecodeDeviceWrapper>(decoder);
+  return Make<DecodeStream>(decoder);
 }
 
 // --- The session
 
-Result DecodeDeviceWrapper::Initialize(VideoDevice* device, const DecodeCreateRequest& request) {
+Result DecodeStream::Initialize(VideoDevice* device, const DecodeCreateRequest& request) {
   if (decoder_.IsOpened()) return kResultFailed;
   Result result = decoder_.Open(device, request);
   if (result == kResultOk) result = decoder_.CreateCodecDecoder(device, true);
@@ -30,25 +30,25 @@ Result DecodeDeviceWrapper::Initialize(VideoDevice* device, const DecodeCreateRe
   return result;
 }
 
-void DecodeDeviceWrapper::Release(VideoDevice* device) {
+void DecodeStream::Release(VideoDevice* device) {
   JoinWorker();
   decoder_.Close(device);
 }
 
-bool DecodeDeviceWrapper::IsOpened() { return decoder_.IsOpened(); }
+bool DecodeStream::IsOpened() { return decoder_.IsOpened(); }
 
-u32 DecodeDeviceWrapper::GetCodecWidth() { return decoder_.GetCodecWidth(); }
+u32 DecodeStream::GetCodecWidth() { return decoder_.GetCodecWidth(); }
 
-u32 DecodeDeviceWrapper::GetCodecHeight() { return decoder_.GetCodecHeight(); }
+u32 DecodeStream::GetCodecHeight() { return decoder_.GetCodecHeight(); }
 
 // --- One picture
 
-Result DecodeDeviceWrapper::SetRenderTarget(VideoDevice* device, VideoResource* orNull) {
+Result DecodeStream::SetRenderTarget(VideoDevice* device, VideoResource* orNull) {
   if (orNull != nullptr) JoinWorker();
   return decoder_.SetRenderTarget(device, orNull);
 }
 
-Result DecodeDeviceWrapper::QueueExecute(VideoDevice* device) {
+Result DecodeStream::QueueExecute(VideoDevice* device) {
   const GpuProfiler* const profiler = device->gpuProfiler.get();
   if (profiler != nullptr && profiler->counterLogger != nullptr) {
     profiler->counterLogger->WriteSample(kCounterPictures);
@@ -57,83 +57,75 @@ Result DecodeDeviceWrapper::QueueExecute(VideoDevice* device) {
   return kResultOk;
 }
 
-Result DecodeDeviceWrapper::SubmitBuffers(VideoDevice* device, const DecodeBufferList& list) {
+Result DecodeStream::SubmitBuffers(VideoDevice* device, const DecodeBufferList& list) {
   JoinWorker();
   return decoder_.SubmitBuffers(device, list);
 }
 
-Result DecodeDeviceWrapper::Execute(VideoDevice* device) {
+Result DecodeStream::Execute(VideoDevice* device) {
   JoinWorker();
   return decoder_.Execute(device);
 }
 
-Result DecodeDeviceWrapper::EndFrame(VideoDevice* device) {
+Result DecodeStream::EndFrame(VideoDevice* device) {
   decoder_.EndFrame(device);
   return kResultOk;
 }
 
-u32 DecodeDeviceWrapper::GetLastStatus() { return decoder_.GetLastStatus(); }
+u32 DecodeStream::GetLastStatus() { return decoder_.GetLastStatus(); }
 
-VideoResource* DecodeDeviceWrapper::GetRenderTarget() { return decoder_.GetRenderTarget(); }
+VideoResource* DecodeStream::GetRenderTarget() { return decoder_.GetRenderTarget(); }
 
-VideoResource* DecodeDeviceWrapper::GetDecodeTarget() { return decoder_.GetDecodeTarget(); }
+VideoResource* DecodeStream::GetDecodeTarget() { return decoder_.GetDecodeTarget(); }
 
-bool DecodeDeviceWrapper::UsesIntermediateTarget(VideoDevice* device) {
+bool DecodeStream::UsesIntermediateTarget(VideoDevice* device) {
   return decoder_.UsesIntermediateTarget(device);
 }
 
-Result DecodeDeviceWrapper::FinishOutput(VideoDevice* device) {
-  return decoder_.FinishOutput(device);
-}
+Result DecodeStream::FinishOutput(VideoDevice* device) { return decoder_.FinishOutput(device); }
 
 // --- Pictures that were submitted
 
-Result DecodeDeviceWrapper::GetStatusReport(VideoDevice* device, void* buffer, u32 bytes) {
+Result DecodeStream::GetStatusReport(VideoDevice* device, void* buffer, u32 bytes) {
   return decoder_.GetStatusReport(device, buffer, bytes);
 }
 
-Result DecodeDeviceWrapper::QuerySurfaceAvailable(VideoDevice* device, VideoResource* surface,
-                                                  bool* available) {
+Result DecodeStream::QuerySurfaceAvailable(VideoDevice* device, VideoResource* surface,
+                                           bool* available) {
   return decoder_.QuerySurfaceAvailable(device, surface, available);
 }
 
 // --- Options
 
-Result DecodeDeviceWrapper::SetOutputParameters(VideoDevice* device,
-                                                const DecodeDescription& output) {
+Result DecodeStream::SetOutputParameters(VideoDevice* device, const DecodeDescription& output) {
   JoinWorker();
   return decoder_.SetOutputParameters(device, output);
 }
 
-Result DecodeDeviceWrapper::SetAuxBuffer(u32 index, u32 value, VideoResource* buffer) {
+Result DecodeStream::SetAuxBuffer(u32 index, u32 value, VideoResource* buffer) {
   return decoder_.SetHistogramBuffer(index, value, buffer);
 }
 
-void DecodeDeviceWrapper::ClearAuxBuffers() { decoder_.ClearHistogramBuffers(); }
+void DecodeStream::ClearAuxBuffers() { decoder_.ClearHistogramBuffers(); }
 
-Result DecodeDeviceWrapper::SetCodecMode(VideoDevice* device, bool on) {
+Result DecodeStream::SetCodecMode(VideoDevice* device, bool on) {
   JoinWorker();
   return decoder_.SetCodecMode(device, on);
 }
 
-Result DecodeDeviceWrapper::SetAuxBufferFormat(VideoDevice* device, u32* pitch,
-                                               ResourceFormat format, u32 sizeMode, u32 width,
-                                               u32 height) {
+Result DecodeStream::SetAuxBufferFormat(VideoDevice* device, u32* pitch, ResourceFormat format,
+                                        u32 sizeMode, u32 width, u32 height) {
   JoinWorker();
   return decoder_.SetAuxBufferFormat(device, pitch, format, sizeMode, width, height);
 }
 
-void DecodeDeviceWrapper::ReleaseAuxBuffers(VideoDevice* device) {
+void DecodeStream::ReleaseAuxBuffers(VideoDevice* device) {
   JoinWorker();
   decoder_.ReleaseAuxBuffers(device);
 }
 
-Result DecodeDeviceWrapper::SetTargetReportOption(bool on) {
-  return decoder_.SetTargetReportOption(on);
-}
+Result DecodeStream::SetTargetReportOption(bool on) { return decoder_.SetTargetReportOption(on); }
 
-Result DecodeDeviceWrapper::SetTargetMarkOption(bool on) {
-  return decoder_.SetTargetMarkOption(on);
-}
+Result DecodeStream::SetTargetMarkOption(bool on) { return decoder_.SetTargetMarkOption(on); }
 
 }  // namespace roz

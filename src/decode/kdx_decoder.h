@@ -82,7 +82,7 @@ class KdxDecoder : public RootObject {
   DecodeCreateRequest request_;
 
  private:
-  // Steps that developers leave out to measure the others: bits of DeviceOptions::tossPoints.
+  // Steps that developers leave out to measure the others: bits of DecodeBufferOptions::tossPoints.
   enum TossPoint : u32 {
     kTossOpen = 0x1,
     kTossCleanup = 0x2,
@@ -138,7 +138,7 @@ class KdxDecoder : public RootObject {
 
   SurfaceRing intermediateTargets_, convertedOutputs_;
   std::unique_ptr<YuvConverter> toPacked_;
-  std::unique_ptr<BicubicScaler> fromPacked_;
+  std::unique_ptr<PictureConverter> fromPacked_;
 };
 
 }  // namespace roz

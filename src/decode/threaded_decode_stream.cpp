@@ -31,7 +31,7 @@ Result ThreadedDecodeDeviceWrapper::Initialize(VideoDevice* device,
 }
 
 Result ThreadedDecodeDeviceWrapper::Execute(VideoDevice* device) {
-  const Result result = DecodeDeviceWrapper::Execute(device);
+  const Result result = DecodeStream::Execute(device);
   if (executeCount_ >= decoder_.GetSynchronousFrames()) return result;
   ++executeCount_;
   VideoResource* const target = decoder_.GetDecodeTarget();

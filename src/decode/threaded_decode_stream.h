@@ -9,9 +9,9 @@ namespace roz {
 // and the first call that needs it waits. So Initialize succeeds whatever becomes of the codec;
 // pictures then fail. The first pictures of a session are waited for, where the GPU family wants
 // it.
-class ThreadedDecodeDeviceWrapper : public DecodeDeviceWrapper {
+class ThreadedDecodeDeviceWrapper : public DecodeStream {
  public:
-  using DecodeDeviceWrapper::DecodeDeviceWrapper;
+  using DecodeStream::DecodeStream;
 
   Result Create(VideoDevice* device) override;
   void Destroy(VideoDevice* device) override;

@@ -15,10 +15,10 @@ class DemoModeRenderer : public RootObject {
   ~DemoModeRenderer() override;
 
   // Whether a Blt of this processor takes part. It then needs a second one with the same target.
-  bool IsActive(const K100VideoProcess&, const StreamDesc&) const;
+  bool IsActive(const VideoProcessor&, const StreamDesc&) const;
 
   // The whole Blt. Afterwards the request is as it was, but for the marks of a new history.
-  Result ProcessSplitScreen(K100VideoProcess* main, K100VideoProcess* comparison, StreamDesc&);
+  Result ProcessSplitScreen(VideoProcessor* main, VideoProcessor* comparison, StreamDesc&);
 
   // For a request whose streams are to be cut to one half.
   void SplitRect(const FloatRect& target, FloatRect* kept) const;
@@ -33,8 +33,8 @@ class DemoModeRenderer : public RootObject {
  private:
   enum class Form : u8 { Off, FullScreen, SplitScreen };
 
-  Result RunBoth(K100VideoProcess* main, K100VideoProcess* comparison, StreamDesc&, Form);
-  Result RunComparison(K100VideoProcess* main, K100VideoProcess* comparison, StreamDesc&);
+  Result RunBoth(VideoProcessor* main, VideoProcessor* comparison, StreamDesc&, Form);
+  Result RunComparison(VideoProcessor* main, VideoProcessor* comparison, StreamDesc&);
   void NoteTime();
 
   void DrawLabel(VideoResource* to, const FloatRect& target);

@@ -149,7 +149,7 @@ void GpuProfiler::EndSubmission(VideoDevice* device) {
 
 void GpuProfiler::AfterSubmit(VideoDevice* device) {
   if (device->GetSettingValue(kSetting_SubmitOnDraw) == 1) {
-    device->GetAuxObject(kEngineMain)->FinishFrame(device);
+    device->GetWriter(kEngineMain)->FinishFrame(device);
     if (timestampBuffer != nullptr) {
       const GpuTimestampBuffer& buffer = *timestampBuffer;
       const u32 last = (buffer.writeIndex != 0 ? buffer.writeIndex : buffer.capacity) - 1;

@@ -50,7 +50,7 @@ void GpuTimestampBuffer::Release(VideoDevice* device) {
 // Without room for the command nobody would ever write the value.
 void GpuTimestampBuffer::WriteClock(VideoDevice* device, u32 index, volatile u64& value) {
   constexpr u32 kMaxPacketWords = 8;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const bool hasRoom = writer->MakeRoom(device, kMaxPacketWords);
   value = hasRoom ? kNotWritten : 0;
   if (hasRoom) writer->WriteTimestamp(device, resource_, index);

@@ -45,7 +45,7 @@ bool AlwaysNeedsLevel(EngineKind engine) {
 }
 
 DeviceContext* GetContext(const VideoDevice& device, EngineKind engine) {
-  const CommandWriter* const writer = device.GetAuxObject(engine);
+  const CommandWriter* const writer = device.GetWriter(engine);
   return writer != nullptr ? writer->context.get() : nullptr;
 }
 

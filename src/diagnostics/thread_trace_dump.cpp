@@ -131,7 +131,7 @@ Result GpuProfiler::BorrowSections(VideoDevice* device, DumpJob& job) {
 
 Result GpuProfiler::DumpTrace(VideoDevice* device) {
   if (shaderEngineCount_ == 0 || traceBuffers_.GetWaitingCount() == 0) return kResultFailed;
-  device->GetAuxObject(kEngineMain)->FinishFrame(device);  // what has stopped the trace
+  device->GetWriter(kEngineMain)->FinishFrame(device);  // what has stopped the trace
 
   auto job = std::make_shared<DumpJob>();
   const Result result = BorrowSections(device, *job);

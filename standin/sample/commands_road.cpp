@@ -23,8 +23,8 @@ bool SendCommands(void* library, GpuVariant variant) {
   host.submissions.clear();
 
   VideoDevice* const device = host.device;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
-  writer->Initialize(100, true);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
+  writer->Begin(100, true);
   writer->WriteNopPacket(device, 0, kData, std::size(kData));
   writer->SetShRegister(device, 0x2E40, 7);
   writer->DrawAuto(device, 3);

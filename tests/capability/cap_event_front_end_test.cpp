@@ -141,7 +141,7 @@ TEST(CapEventFrontEnd, NeverLetsTwoThreadsIntoTheManager) {
 
 TEST(CapEventFrontEnd, HearsOfTheUnderlayOfAttachedDevices) {
   FrontEndFixture fixture(false);
-  DeviceNotification notification = {.kind = kRegistryUnderlayState, .target = &fixture.device};
+  DeviceNotification notification = {.kind = kNotifyUnderlayState, .target = &fixture.device};
   fixture.frontEnd->AttachDevice(&fixture.device);
   PostDeviceRequest(notification);
   EXPECT_EQ(fixture.log.Take(), (Calls{"underlay 0"}));

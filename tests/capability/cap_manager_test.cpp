@@ -132,14 +132,14 @@ TEST_F(ManagerEvents, TellTheCoreOfTheUnderlay) {
 }
 
 TEST_F(ManagerEvents, UserSettingsPassOnWhatTheStreamsWantOfTheUnderlay) {
-  struct Listener : SlotTableBase {
+  struct Listener : NotificationReceiver {
     void HandleNotification(DeviceNotification& notification) override {
       states.push_back(notification.value);
     }
     std::vector<u32> states;
   } listener;
   AddUnderlay();
-  AttachObject(&listener, &device, kRegistryUnderlayState);
+  AttachObject(&listener, &device, kNotifyUnderlayState);
   auto owned = std::make_unique<Manager>(log, false);
   EventCore& core = *owned->core;
   device.shell->capManager = std::move(owned);
@@ -148,7 +148,7 @@ TEST_F(ManagerEvents, UserSettingsPassOnWhatTheStreamsWantOfTheUnderlay) {
     core.wantsUnderlay = request;
     state.RefreshUnderlayState(&device);
   }
-  DetachObject(&listener, &device, kRegistryUnderlayState);
+  DetachObject(&listener, &device, kNotifyUnderlayState);
   EXPECT_EQ(listener.states, (std::vector<u32>{2, 1}));
 }
 

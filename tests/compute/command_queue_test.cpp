@@ -24,7 +24,7 @@ class CommandQueue : public testing::Test {
     Result Execute() override {
       if (number_ == test_.failing) return kResultFailed;
       test_.ran.push_back(number_);
-      test_.hadUnsentWork = test_.device.GetAuxObject(kEngineMain)->context->cpuPointer != nullptr;
+      test_.hadUnsentWork = test_.device.GetWriter(kEngineMain)->context->cpuPointer != nullptr;
       return kResultOk;
     }
 

@@ -166,7 +166,7 @@ class KdxDecoderTest : public testing::Test {
   const DecodeCreateRequest request = {
       .width = 64, .height = 32, .format = ResourceFormat::NV12, .codec = kCodecMpeg2};
   RecordingDecoder decoder;
-  std::unique_ptr<DecodeDeviceWrapper> stream;
+  std::unique_ptr<DecodeStream> stream;
 };
 
 TEST_F(KdxDecoderTest, EveryPictureHasItsSteps) {
@@ -329,7 +329,7 @@ TEST_F(KdxDecoderTest, PicturesComeToTheTargetByWayOfAnother) {
   device.failCreation = 1;
   EXPECT_EQ(Play(), kResultFailed);
   device.shaderEngine->ReleaseResources(&device);
-  device.GetAuxObject(kEngineMain)->ReleaseBufferList(&device);
+  device.GetWriter(kEngineMain)->ReleaseBufferList(&device);
 }
 
 TEST_F(KdxDecoderTest, OutputIsScaledOnlyAsTheFamilyCan) {

@@ -10,7 +10,7 @@
 #include "standin/machine.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
-#include "vp/legacy/k100_video_process.h"
+#include "vp/processor/video_processor.h"
 
 namespace roz {
 namespace {
@@ -60,7 +60,7 @@ class DemoMode : public testing::Test {
     blitter = noting.get();
     scene.device.surfaceBlitter = std::move(noting);
     scene.device.streamValues = std::make_unique<PtrList>();
-    for (K100VideoProcess* processor : {&main, &comparison}) {
+    for (VideoProcessor* processor : {&main, &comparison}) {
       EXPECT_EQ(processor->Create(&scene.device, {.creationWord = 3}), kResultOk);
     }
   }
@@ -68,7 +68,7 @@ class DemoMode : public testing::Test {
     for (VideoResource*& label : renderer.labelSurfaces) {
       if (label != nullptr) scene.device.DestroyResource(std::exchange(label, nullptr));
     }
-    for (K100VideoProcess* processor : {&main, &comparison}) processor->Release(&scene.device);
+    for (VideoProcessor* processor : {&main, &comparison}) processor->Release(&scene.device);
     GetMachine().temporaryFolder = "/tmp/";
     std::filesystem::remove_all(kFolder);
   }
@@ -85,7 +85,7 @@ class DemoMode : public testing::Test {
   PassScene scene;
   GrantedFeatures features{*scene.device.shell};
   NotingBlitter* blitter;
-  K100VideoProcess main, comparison;
+  VideoProcessor main, comparison;
   DemoModeRenderer renderer{&scene.device};
 };
 

@@ -28,9 +28,9 @@ class Profiler : public testing::Test {
   ~Profiler() override { profiler.Shutdown(&device); }
 
   void RunPass() {
-    CommandWriter* const writer = device.GetAuxObject(kEngineMain);
+    CommandWriter* const writer = device.GetWriter(kEngineMain);
     profiler.EnsureInitialized(&device);
-    writer->Initialize(1000, false);
+    writer->Begin(1000, false);
     profiler.BeginSubmission(&device, false);
     writer->WriteNopWord(&device);
     profiler.EndSubmission(&device);

@@ -59,7 +59,7 @@ struct SharedPageRegistryTest : testing::Test {
     return registry.Register(&device, level, engine, index, &page, &pageHandle);
   }
   FakeDeviceContext& GetContext(EngineKind engine) {
-    return static_cast<FakeDeviceContext&>(*device.GetAuxObject(engine)->context);
+    return static_cast<FakeDeviceContext&>(*device.GetWriter(engine)->context);
   }
 
   FakeVideoDevice device;
@@ -110,7 +110,7 @@ TEST_F(SharedPageRegistryTest, EachDeviceHasItsOwnPage) {
   other.AddWriter(kEngineKex);
   other.kexEncodeOptions = std::make_unique<KexEncodeOptions>(*options);
   other.shell->enginePower = std::make_unique<EnginePowerControl>();
-  const auto& context = static_cast<FakeDeviceContext&>(*other.GetAuxObject(kEngineKex)->context);
+  const auto& context = static_cast<FakeDeviceContext&>(*other.GetWriter(kEngineKex)->context);
 
   u32 first = 99, second = 99;
   ASSERT_EQ(Register(1, kEngineKex, &first), kResultOk);

@@ -103,7 +103,7 @@ class ComposingGpu : public ProgramObserver {
   }
   // They follow those of the pixel program and take 256 bytes.
   std::vector<f32> GetVertexConstants(u32 count) {
-    const RecycledBufferList& buffers = *device_->GetAuxObject(kEngineMain)->buffers;
+    const RecycledBufferList& buffers = *device_->GetWriter(kEngineMain)->buffers;
     std::vector<f32> values(count);
     std::memcpy(values.data(),
                 GetBufferSurface(buffers.current)->cpuAddress + buffers.usedBytes - 256,
@@ -142,7 +142,7 @@ class ComposingGpu : public ProgramObserver {
     if (!pass) return drawnWidth_ != 0 ? FollowQuad(surface) : FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
-    const DeviceContext& context = *device_->GetAuxObject(kEngineMain)->context;
+    const DeviceContext& context = *device_->GetWriter(kEngineMain)->context;
     const u32* word = context.cpuPointer + context.writeIndex;
     while (*--word != PacketHeader(kPacketDrawIndexed, 6)) ASSERT_GT(word, context.cpuPointer);
     const std::span<const u32> indices(word - word[1], word[1]);

@@ -88,7 +88,7 @@ class ObservedDevice {
   ObservedDevice(const ObservedDevice&) = delete;
 
   // Programs may leave some of their constants as older ones left them.
-  void ForgetConstants() { device_.GetAuxObject(kEngineMain)->buffers->ReleaseAll(&device_); }
+  void ForgetConstants() { device_.GetWriter(kEngineMain)->buffers->ReleaseAll(&device_); }
 
   void Observe(VideoResource& resource) {
     observer_.Begin(resource);

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/forward.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -39,7 +39,7 @@ static_assert(sizeof(FeatureDescriptor) == 128 && sizeof(FeatureValueRecord) == 
 
 // What the user chose in the control centre, narrowed to what may run here. This base chose
 // nothing.
-class FeatureState : public SlotTableBase {
+class FeatureState : public NotificationReceiver {
  public:
   // Start comes first, Initialize when the shell's platform provider is there.
   virtual Result Initialize(DeviceShell&) { return kResultOk; }

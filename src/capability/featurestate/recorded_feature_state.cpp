@@ -221,7 +221,7 @@ void RecordedFeatureState::RefreshUnderlayState(VideoDevice* device) {
   CapManager* const manager = shell.capManager.get();
   if (manager == nullptr || !shell.platform->GetUnderlaySupport(device)) return;
   DeviceNotification notification;
-  notification.kind = kRegistryUnderlayState;
+  notification.kind = kNotifyUnderlayState;
   notification.target = device;
   {
     const ManagerLock lock(*manager);

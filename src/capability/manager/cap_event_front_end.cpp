@@ -26,7 +26,7 @@ namespace {
 
 enum FrontEndKind : u32 { kQueueingFrontEnd = 2, kPlainFrontEnd = 3 };
 
-constexpr RegistryKind kUnderlayKinds[] = {kRegistryUnderlayState, kRegistryUnderlayReset};
+constexpr NotificationKind kUnderlayKinds[] = {kNotifyUnderlayState, kNotifyUnderlayReset};
 
 bool HearsOfUnderlay(const VideoDevice& device) {
   return device.GetSettingValue(kSetting_EnableEventDispatcher) != 0 &&
@@ -120,12 +120,12 @@ void CapEventFrontEnd::Shutdown() {
 
 void CapEventFrontEnd::AttachDevice(VideoDevice* device) {
   if (!HearsOfUnderlay(*device)) return;
-  for (const RegistryKind kind : kUnderlayKinds) AttachObject(this, device, kind);
+  for (const NotificationKind kind : kUnderlayKinds) AttachObject(this, device, kind);
 }
 
 void CapEventFrontEnd::DetachDevice(VideoDevice* device) {
   if (HearsOfUnderlay(*device)) {
-    for (const RegistryKind kind : kUnderlayKinds) DetachObject(this, device, kind);
+    for (const NotificationKind kind : kUnderlayKinds) DetachObject(this, device, kind);
   }
   const auto dropEvents = [this, device] {
     if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);

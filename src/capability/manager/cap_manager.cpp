@@ -308,14 +308,14 @@ void CapManager::RefreshUnderlayState(VideoDevice* device) {
   }
   if (core_ == nullptr || !HasUnderlay(device)) return;
   const bool isWanted = core_->GetStreamUnderlayRequest(device) != 0;
-  SetUnderlayState({.kind = kRegistryUnderlayState,
+  SetUnderlayState({.kind = kNotifyUnderlayState,
                     .target = device,
                     .value = isWanted ? kUnderlayWanted : kUnderlayNotWanted});
 }
 
 void CapManager::ClearUnderlayState(VideoDevice* device) {
   if (!HasUnderlay(device)) return;
-  SetUnderlayState({.kind = kRegistryUnderlayReset, .target = device, .value = kUnderlayCleared});
+  SetUnderlayState({.kind = kNotifyUnderlayReset, .target = device, .value = kUnderlayCleared});
 }
 
 void CapManager::SetUnderlayState(const DeviceNotification& request) {
@@ -324,7 +324,7 @@ void CapManager::SetUnderlayState(const DeviceNotification& request) {
     return;
   }
   const bool isUnderlay =
-      request.kind == kRegistryUnderlayState || request.kind == kRegistryUnderlayReset;
+      request.kind == kNotifyUnderlayState || request.kind == kNotifyUnderlayReset;
   const ManagerLock lock(*this);
   if (isUnderlay && core_ != nullptr) core_->SetUnderlayState(request.target, request.value);
 }

@@ -125,7 +125,7 @@ u32 CapManager::QueryCurrentFeature(FeatureId feature) const {
   return QueryFeature(feature, isEnlarged ? kHighestDetail : current.GetModes(feature));
 }
 
-bool CapManager::CanEnableFeature22Mode2() const {
+bool CapManager::CanStabilise() const {
   if (core_ == nullptr) return false;
   const ModeSet current = core_->GetCurrentModes();
   return (core_->GetAllAvailableModes().imageStabilization.modes & 2) != 0 &&

@@ -183,7 +183,7 @@ void AppendSystemInfo(ReportTextWriter& writer, const StateRecord& record, const
   AppendItems(writer, kStreamItems, &record);
 
   char plainReason[kReasonCapacity] = {};
-  if (reason != nullptr) UnscrambleSettingName(plainReason, reason, sizeof(plainReason));
+  if (reason != nullptr) StripNameMarker(plainReason, reason, sizeof(plainReason));
   writer.AppendKeyValue("processPath", ToText(record.processPath));
   writer.AppendKeyValue("driverVersion", ToText(record.driverVersion));
   writer.AppendKeyValue("deviceDescription", ToText(record.deviceDescription));

@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/engine_state_setter.h"
 #include "core/adapter/kernel_query.h"
 #include "core/adapter/platform_info.h"
-#include "core/adapter/timer_monitor.h"
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
@@ -64,7 +64,7 @@ EnginePowerRequest BuildRequest(EngineKind kind, u32 client, u32 engine, u32 mem
 }
 
 void TellContext(const VideoDevice& device, EngineKind kind, const EnginePowerRequest& request) {
-  const CommandWriter* const engine = device.GetAuxObject(kind);
+  const CommandWriter* const engine = device.GetWriter(kind);
   if (engine == nullptr || engine->context == nullptr) return;
   engine->context->SetEntries(request.contextWords);
 }
@@ -100,11 +100,11 @@ Result EnginePowerControl::Initialize(VideoDevice* device) {
   // Changes that wait and levels that encoders hold belong to the devices that are there already.
   if (monitor_ != nullptr) return kResultOk;
 
-  std::unique_ptr<TimerMonitor> monitor;
-  if (device->QueryKmdFlag()) {
-    monitor.reset(new (std::nothrow) PassiveTimerMonitor);
+  std::unique_ptr<EngineStateSetter> monitor;
+  if (device->DriverManagesPower()) {
+    monitor.reset(new (std::nothrow) PassiveEngineStateSetter);
   } else {
-    monitor.reset(new (std::nothrow) EscapeTimerMonitor);
+    monitor.reset(new (std::nothrow) EscapeEngineStateSetter);
   }
   sharedPages.reset(new (std::nothrow) SharedPageRegistry);
   if (monitor == nullptr || sharedPages == nullptr) return kResultFailed;

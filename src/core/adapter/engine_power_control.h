@@ -9,7 +9,7 @@
 
 namespace roz {
 
-class TimerMonitor;
+class EngineStateSetter;
 struct EnginePowerRequest;
 
 enum ClockCounterMode : u32 { kClockCountersStart, kClockCountersStop, kClockCountersRead };
@@ -61,7 +61,7 @@ class EnginePowerControl : public RootObject {
   Result SendRequest(VideoDevice&, EngineKind, const EnginePowerRequest&, u32* suggestedEngine,
                      u32* suggestedMemory);
 
-  std::unique_ptr<TimerMonitor> monitor_;
+  std::unique_ptr<EngineStateSetter> monitor_;
   std::atomic<bool> isActiveByBlock_ = true;
   std::atomic<u32> activeOverride_ = 0;
 };

@@ -70,7 +70,7 @@ ClockPair GetCachedClockPair(const DeviceShell& shell) {
 
 bool SendEnginePowerRequest(VideoDevice& device, EngineKind kind, const EnginePowerRequest& request,
                             EnginePowerAnswer* answer, bool isMeasurement) {
-  const CommandWriter* const engine = device.GetAuxObject(kind);
+  const CommandWriter* const engine = device.GetWriter(kind);
   if (engine == nullptr || engine->context == nullptr) return false;
 
   struct {
@@ -88,11 +88,11 @@ bool SendEnginePowerRequest(VideoDevice& device, EngineKind kind, const EnginePo
          0;
 }
 
-bool VideoDevice::QueryKmdFlag() {
+bool VideoDevice::DriverManagesPower() {
   return QueryKernelCapability(*this, kCapabilityManagesPower).value != 0;
 }
 
-Result VideoDevice::QueryKmdPair(u32* engine, u32* memory) {
+Result VideoDevice::GetAllowedClocks(u32* engine, u32* memory) {
   if (UsesVcopClocks()) {
     const ClockPair clocks = GetCachedClockPair(*shell);
     *engine = clocks.engine;
@@ -106,7 +106,7 @@ Result VideoDevice::QueryKmdPair(u32* engine, u32* memory) {
   return kResultOk;
 }
 
-Result VideoDevice::QueryKmdValue(u32 engine, u32 memory, u32* value) {
+Result VideoDevice::RequestContextClocks(u32 engine, u32 memory, u32* value) {
   if (value == nullptr) return kResultFailed;
   if (GetSettingValue(kSetting_Cm_EnableContextBasedPowerManagement) != 0) return kResultOk;
 

@@ -17,7 +17,7 @@ struct KernelPacket {
   u32 words[64] = {};
 };
 
-// Clocks for one power context, whose word the answer renews: VideoDevice::QueryKmdValue.
+// Clocks for one power context, whose word the answer renews: VideoDevice::RequestContextClocks.
 inline constexpr u32 kExchangeValue = 0x00C00033;
 
 // Asks and waits; 0 when the driver answered. Sets the two size words with which an answer begins.

@@ -26,11 +26,11 @@ std::span<const DisplayEventRecord> GetHostDisplays(const VideoDevice& device) {
 
 }  // namespace
 
-bool PlatformInfo::GetEngineFlagA(u32 index) const {
+bool PlatformInfo::LacksDecoder(u32 index) const {
   return index < std::size(adapter.engines) && (adapter.engines[index].flags & 1) != 0;
 }
 
-bool PlatformInfo::GetEngineFlagB(u32 index) const {
+bool PlatformInfo::LacksMjpegDecoder(u32 index) const {
   return index < std::size(adapter.engines) && (adapter.engines[index].flags & 4) != 0;
 }
 

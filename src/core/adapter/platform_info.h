@@ -42,8 +42,8 @@ class PlatformInfo : public RootObject {
   // Set where a device is being lost or may not reach the driver.
   bool deviceGoingAway = false, escapesSuppressed = false, allowsEngineIds = false;
 
-  bool GetEngineFlagA(u32 index) const;  // engine entry without a decoder
-  bool GetEngineFlagB(u32 index) const;  // without an MJPEG decoder
+  bool LacksDecoder(u32 index) const;       // engine entry without a decoder
+  bool LacksMjpegDecoder(u32 index) const;  // without an MJPEG decoder
 
   // Clocks in 10 kHz. A failed query, and one without a device, leaves the values as they are.
   // Where clocks are called engine and memory either may be null.

@@ -263,7 +263,8 @@ Result PlatformInfo::GetMaxClocks(VideoDevice* device, u32* a, u32* b, u32* c, u
 
   // Where the driver manages the clocks itself, it may allow less.
   u32 allowedEngine = 0, allowedMemory = 0;
-  if (device->QueryKmdFlag() && device->QueryKmdPair(&allowedEngine, &allowedMemory) == kResultOk) {
+  if (device->DriverManagesPower() &&
+      device->GetAllowedClocks(&allowedEngine, &allowedMemory) == kResultOk) {
     if (allowedEngine != 0) engine = std::min(engine, allowedEngine);
     if (allowedMemory != 0) memory = std::min(memory, allowedMemory);
   }

@@ -9,7 +9,7 @@
 
 namespace roz {
 
-// One GPU engine context of the host: its command space, into which a ProcessingNode writes, the
+// One GPU engine context of the host: its command space, into which a CommandBatch writes, the
 // count of its users and the engine state that they ask for. Each front end derives its own.
 class DeviceContext : public RootObject {
  public:

@@ -4,14 +4,14 @@
 
 #include "core/adapter/adapter_description.h"
 #include "core/forward.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 #include "core/root_object.h"
 
 namespace roz {
 
 // What all video devices of one adapter share. Initialize makes the members, Teardown releases them
 // in order, also after a failure. The front ends derive from it.
-class DeviceShell : public SlotTableBase {
+class DeviceShell : public NotificationReceiver {
  public:
   DeviceShell();
   ~DeviceShell() override;

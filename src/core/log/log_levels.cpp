@@ -58,7 +58,7 @@ void ParseHexBytes(const char* text, std::span<u8> bytes) {
   }
 }
 
-bool TestDecoderLogLevel(u32 mask, u32 decoder) {
+bool IsDumpWanted(u32 mask, u32 decoder) {
   const LogLevels levels = GetDeviceLevels();
   return decoder < std::size(levels.decoders) && (levels.decoders[decoder] & mask) != 0;
 }

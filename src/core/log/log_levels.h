@@ -24,7 +24,7 @@ void ParseHexBytes(const char* text, std::span<u8> bytes);
 
 // Whether one of the level bits in the mask is set. Devices bring these levels with their settings
 // (DriverSettings::ApplyLogLevels); without a device the defaults hold.
-bool TestDecoderLogLevel(u32 mask, u32 decoder);
+bool IsDumpWanted(u32 mask, u32 decoder);
 bool TestVpLogLevel(u32 mask, u32 index);
 
 }  // namespace roz

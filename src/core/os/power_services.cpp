@@ -144,7 +144,7 @@ void PowerServices::Broadcast(VideoDevice* deviceOrNull) {
     current = state;
   }
   DeviceNotification notification = {
-      .kind = kRegistryPower, .target = deviceOrNull, .power = &current};
+      .kind = kNotifyPower, .target = deviceOrNull, .power = &current};
   PostDeviceRequest(notification);
 }
 

@@ -6,37 +6,37 @@
 namespace roz {
 
 // What a notification is about, and under what its receivers are filed.
-enum RegistryKind : u32 {
+enum NotificationKind : u32 {
   // Guarded operations of a device: ScopedDeviceGuard.
-  kRegistryBlt = 0,
-  kRegistryDecodeEndFrame = 1,
-  kRegistryDecodeCreate = 3,
+  kNotifyBlt = 0,
+  kNotifyDecodeEndFrame = 1,
+  kNotifyDecodeCreate = 3,
 
-  kRegistryDevice = 4,  // takes or gives back the device's mutex 4
+  kNotifyDevice = 4,  // takes or gives back the device's mutex 4
 
   // Values that a device takes or answers.
-  kRegistrySetDecodeToss = 16,
-  kRegistrySetKexValue = 17,
-  kRegistrySetBltToss = 18,
-  kRegistryGetDecodeToss = 19,
-  kRegistryGetDecodeToss2 = 20,
-  kRegistryForward = 21,
-  kRegistrySetFirmwareLog = 22,
-  kRegistryGetFirmwareLog = 23,
-  kRegistryUnused28 = 28,
+  kNotifySetDecodeToss = 16,
+  kNotifySetKexValue = 17,
+  kNotifySetBltToss = 18,
+  kNotifyGetDecodeToss = 19,
+  kNotifyGetDecodeToss2 = 20,
+  kNotifyForward = 21,
+  kNotifySetFirmwareLog = 22,
+  kNotifyGetFirmwareLog = 23,
+  kNotifyUnused28 = 28,
 
-  kRegistryUnderlayState = 30,
-  kRegistryUnderlayReset = 31,
-  kRegistryPower = 32,
-  kRegistryKindCount = 33
+  kNotifyUnderlayState = 30,
+  kNotifyUnderlayReset = 31,
+  kNotifyPower = 32,
+  kNotifyKindCount = 33
 };
 
 struct DeviceNotification {
-  RegistryKind kind = kRegistryBlt;
+  NotificationKind kind = kNotifyBlt;
   VideoDevice* target = nullptr;  // null: every device
   bool busy = false;              // a guarded operation begins, or has ended
   u32 value = 0;
-  PowerStateRecord* power = nullptr;  // with kRegistryPower
+  PowerStateRecord* power = nullptr;  // with kNotifyPower
 };
 
 }  // namespace roz

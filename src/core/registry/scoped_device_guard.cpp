@@ -13,7 +13,7 @@ thread_local ScopedDeviceGuard* innermost = nullptr;
 
 // The host may enter the library again from inside a guarded operation. Waiting there for the
 // operation's own event would never end.
-ScopedDeviceGuard::ScopedDeviceGuard(VideoDevice* device, RegistryKind kind)
+ScopedDeviceGuard::ScopedDeviceGuard(VideoDevice* device, NotificationKind kind)
     : notification_{.kind = kind, .target = device, .busy = true}, outer_(innermost) {
   for (const ScopedDeviceGuard* guard = outer_; guard != nullptr; guard = guard->outer_) {
     if (guard->notification_.target == device && guard->notification_.kind == kind) {

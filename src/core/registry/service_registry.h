@@ -8,8 +8,8 @@ namespace roz {
 // The registry of the process: which objects want to hear of a kind of notification, and for which
 // devices. One mutex guards it all; receivers are called under it.
 
-void AttachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind kind);
-void DetachObject(SlotTableBase* object, VideoDevice* ownerOrNull, RegistryKind kind);
+void AttachObject(NotificationReceiver* object, VideoDevice* ownerOrNull, NotificationKind kind);
+void DetachObject(NotificationReceiver* object, VideoDevice* ownerOrNull, NotificationKind kind);
 
 // Delivers now, on this thread, to what is filed for the target. Without a target every object
 // hears it once for each of its owners, with that owner as the target.

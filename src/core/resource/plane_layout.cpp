@@ -258,7 +258,7 @@ void PlaneLayout::MakeTwoPlanes(const LayoutInfo& info, u32 fields, SurfaceBase*
                       info.secondHeight);
   chroma->tilingConfigWord = info.secondTileInfo;
   luma->tileModeIndex = chroma->tileModeIndex = info.tileMode;
-  luma->swizzleMode = chroma->swizzleMode = info.tileModeB;
+  luma->swizzleMode = chroma->swizzleMode = info.swizzleMode;
 }
 
 bool UsesSwizzleModes(const VideoDevice& device) {

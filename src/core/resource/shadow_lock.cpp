@@ -86,7 +86,7 @@ Result VideoResource::CreateShadow(VideoDevice* device) {
 
 // Between the fences of this resource, whichever of the two it is.
 Result VideoResource::CopyInOrder(VideoDevice* device, VideoResource* to, VideoResource* from) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (writer == nullptr || device->surfaceBlitter == nullptr) {
     ROZ_LOG(kLogResource);
     return kResultFailed;

@@ -14,7 +14,7 @@
 namespace roz {
 namespace {
 
-constexpr RegistryKind kKinds[] = {kRegistryUnderlayState, kRegistryUnderlayReset};
+constexpr NotificationKind kKinds[] = {kNotifyUnderlayState, kNotifyUnderlayReset};
 
 bool HearsNotifications(const VideoDevice& device) {
   return device.GetSettingValue(kSetting_EnableEventDispatcher) != 0 &&
@@ -31,14 +31,14 @@ bool IsPermitted(VideoDevice* device) {
 
 void UnderlayRegistration::Register(VideoDevice* device) {
   if (HearsNotifications(*device)) {
-    for (const RegistryKind kind : kKinds) AttachObject(this, device, kind);
+    for (const NotificationKind kind : kKinds) AttachObject(this, device, kind);
   }
   state_ = IsPermitted(device) ? kUnderlayPermitted : kUnderlayRefused;
 }
 
 void UnderlayRegistration::Unregister(VideoDevice* device) {
   if (!HearsNotifications(*device)) return;
-  for (const RegistryKind kind : kKinds) DetachObject(this, device, kind);
+  for (const NotificationKind kind : kKinds) DetachObject(this, device, kind);
 }
 
 void UnderlayRegistration::Report(VideoDevice* device, VideoResource* resource, bool force) {
@@ -54,8 +54,8 @@ void UnderlayRegistration::Report(VideoDevice* device, VideoResource* resource, 
 
 void UnderlayRegistration::HandleNotification(DeviceNotification& notification) {
   if (notification.target == nullptr) return;
-  if (notification.kind == kRegistryUnderlayState) state_ = notification.value;
-  if (notification.kind == kRegistryUnderlayReset) state_ = reportedState_ = notification.value;
+  if (notification.kind == kNotifyUnderlayState) state_ = notification.value;
+  if (notification.kind == kNotifyUnderlayReset) state_ = reportedState_ = notification.value;
 }
 
 }  // namespace roz

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/forward.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 
 namespace roz {
 
@@ -13,7 +13,7 @@ enum UnderlayState : u32 {
 
 // Whether the display hardware may show a resource under the desktop: hears of changes through the
 // service registry and tells the kernel driver about them.
-class UnderlayRegistration : public SlotTableBase {
+class UnderlayRegistration : public NotificationReceiver {
  public:
   void Register(VideoDevice* device);
   void Unregister(VideoDevice* device);

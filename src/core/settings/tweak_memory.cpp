@@ -8,7 +8,7 @@
 
 namespace roz {
 
-u32 UnscrambleSettingName(char* out, const char* name, u32 capacity) {
+u32 StripNameMarker(char* out, const char* name, u32 capacity) {
   constexpr size_t kMarkerLength = sizeof(ROZ_NAME_MARKER) - 1;
   static_assert(kMarkerLength == 12);
   const size_t length = std::strlen(name);
@@ -45,7 +45,7 @@ void TweakMemory::Close() {
 bool TweakMemory::Find(const char* name, f32* value) const {
   char plainName[128];
   if (records_ == nullptr || name == nullptr) return false;
-  if (UnscrambleSettingName(plainName, name, sizeof(plainName)) == 0) return false;
+  if (StripNameMarker(plainName, name, sizeof(plainName)) == 0) return false;
 
   os::WaitNamedMutex(mutex_);
   bool isFound = false;

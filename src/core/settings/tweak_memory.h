@@ -12,7 +12,7 @@ namespace roz {
 
 // Takes the marker off. The length of what is left, or 0, and nothing written, when there is
 // nothing left or the name with its marker does not fit.
-u32 UnscrambleSettingName(char* out, const char* name, u32 capacity);
+u32 StripNameMarker(char* out, const char* name, u32 capacity);
 
 // Tuning values that a tool publishes in shared memory while the library runs. Each getter looks
 // anew and answers `value` unless the name is published.

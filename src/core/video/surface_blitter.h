@@ -61,7 +61,7 @@ class SurfaceBlitter : public RootObject {
   struct Operations;
   struct Request;
 
-  BicubicScaler* GetOperation(VideoDevice*);
+  PictureConverter* GetOperation(VideoDevice*);
   Result RunDownscale(const Request&);
   Result RunConversion(const Request&);
   Result RunScaling(const Request&, bool isRgb);

@@ -28,7 +28,7 @@ HResult CreateVideoDecoder(VideoDevice* device, const DecoderCreate11* request,
   decoder->AttachToEvents(device);
   HResult result;
   {
-    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard guard(device, kNotifyDecodeCreate);
     result = decoder->Create(device, *request);
   }
   if (result == kHrOk) {
@@ -45,7 +45,7 @@ void DestroyVideoDecoder(VideoDevice* device, HostObject11* handle) {
   handle->object = nullptr;
   device->shell->worker->RunPendingJobs(device);
   {
-    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard guard(device, kNotifyDecodeCreate);
     decoder->Release(device);
   }
   decoder->DetachFromEvents(device);
@@ -91,7 +91,7 @@ HResult VideoDecoderSubmitBuffers2(VideoDevice* device, const HostObject11* hand
 void VideoDecoderEndFrame(VideoDevice* device, const HostObject11* handle) {
   Dx11DecoderObject* const decoder = GetDecoder(handle);
   if (device == nullptr || decoder == nullptr) return;
-  const ScopedDeviceGuard guard(device, kRegistryDecodeEndFrame);
+  const ScopedDeviceGuard guard(device, kNotifyDecodeEndFrame);
   decoder->EndFrame(device);
 }
 

@@ -47,7 +47,7 @@ DecodeCreateRequest DescribeRequest(const DecoderCreate11& request, u32 codec) {
 }
 
 void FinishCommands(VideoDevice* device) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (writer != nullptr) writer->FinishFrame(device);
 }
 

@@ -44,8 +44,8 @@ class Dx11DecodeObject : public Dx11DecoderObject {
   HResult SubmitLocked(VideoDevice* device);
 
   std::unique_ptr<KdxDecoder> decoder_;
-  std::unique_ptr<DecodeDeviceWrapper> stream_;  // works on the decoder
-  bool isRegistered_ = false;                    // as a user of clocks
+  std::unique_ptr<DecodeStream> stream_;  // works on the decoder
+  bool isRegistered_ = false;             // as a user of clocks
   EngineKind engine_ = {};
   u32 accessSlice_ = 0;  // of the frame's target
   DecodeBufferBatch buffers_;

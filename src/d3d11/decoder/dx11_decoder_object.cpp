@@ -11,13 +11,13 @@ namespace roz {
 namespace {
 
 struct EventRow {
-  RegistryKind kind;
+  NotificationKind kind;
   SettingId setting;
 };
 constexpr EventRow kEvents[] = {
-    {kRegistryDecodeEndFrame, kSetting_EnableDecodeEvents},
-    {kRegistryDecodeCreate, kSetting_EnableDecodeCreateDestroyEvents},
-    {kRegistryBlt, kSetting_EnableVPEvents},
+    {kNotifyDecodeEndFrame, kSetting_EnableDecodeEvents},
+    {kNotifyDecodeCreate, kSetting_EnableDecodeCreateDestroyEvents},
+    {kNotifyBlt, kSetting_EnableVPEvents},
 };
 
 template <typename Operation>
@@ -31,16 +31,16 @@ void ForEachEvent(const VideoDevice& device, const Operation& operation) {
 }  // namespace
 
 void Dx11DecoderObject::AttachToEvents(VideoDevice* device) {
-  ForEachEvent(*device, [&](RegistryKind kind) { AttachObject(this, device, kind); });
+  ForEachEvent(*device, [&](NotificationKind kind) { AttachObject(this, device, kind); });
 }
 
 void Dx11DecoderObject::DetachFromEvents(VideoDevice* device) {
-  ForEachEvent(*device, [&](RegistryKind kind) { DetachObject(this, device, kind); });
+  ForEachEvent(*device, [&](NotificationKind kind) { DetachObject(this, device, kind); });
 }
 
 void Dx11DecoderObject::HandleNotification(DeviceNotification& notification) {
   const bool isDecoding =
-      notification.kind == kRegistryDecodeEndFrame || notification.kind == kRegistryDecodeCreate;
+      notification.kind == kNotifyDecodeEndFrame || notification.kind == kNotifyDecodeCreate;
   if (isDecoding && notification.target != nullptr) {
     notification.target->SetEventState(notification);
   }

@@ -57,7 +57,7 @@ Result Dx11DeviceOptions::LoadSettings(DeviceShell& shell) {
   inputBufferCount = 16;
   disableRenaming = false;
   delayedCreate = true;
-  return DeviceOptions::LoadSettings(shell);
+  return DecodeBufferOptions::LoadSettings(shell);
 }
 
 // --- Life

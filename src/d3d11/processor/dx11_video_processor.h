@@ -2,13 +2,13 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 
 namespace roz {
 
 // A video processor of the Direct3D 11 host, as others see the Blt that it is doing. A stream's
 // index is below GetStreamCount.
-class Dx11VideoProcessor : public SlotTableBase {
+class Dx11VideoProcessor : public NotificationReceiver {
  public:
   virtual u32 GetStreamCount() const = 0;
   virtual VideoResource* GetOutputTarget() const = 0;  // or null

@@ -45,7 +45,7 @@ HostVideoProcessor::HostVideoProcessor(const HostVideoProcessor* owner)
 HostVideoProcessor::~HostVideoProcessor() = default;
 
 void HostVideoProcessor::Register(VideoDevice* device) {
-  if (HearsNotifications(*device)) AttachObject(this, device, kRegistryBlt);
+  if (HearsNotifications(*device)) AttachObject(this, device, kNotifyBlt);
 }
 
 void HostVideoProcessor::Release(VideoDevice* device) {
@@ -59,7 +59,7 @@ void HostVideoProcessor::Release(VideoDevice* device) {
   converted.Release();
   if (converter != nullptr) converter->Release(device);
   converter.reset();
-  if (HearsNotifications(*device)) DetachObject(this, device, kRegistryBlt);
+  if (HearsNotifications(*device)) DetachObject(this, device, kNotifyBlt);
 }
 
 void HostVideoProcessor::HandleNotification(DeviceNotification& notification) {

@@ -154,7 +154,7 @@ HResult ProcessorBlt::Run() {
       manager->GetCore()->SetDx11Active(!processor_.streams[i].isAutoProcessed);
     }
   }
-  CommandWriter& writer = *device_->GetAuxObject(kEngineMain);
+  CommandWriter& writer = *device_->GetWriter(kEngineMain);
   device_->shell->capEvents->PauseEvents();
   device_->shell->worker->RunPendingJobs(device_);
   writer.FinishFrame(device_);
@@ -219,7 +219,7 @@ Result ProcessorBlt::RunMode() {
   if (mode > kModeCopyAll || inputs_[0] == nullptr) return kResultFailed;
 
   // Plain copies of the first stream, to compare with.
-  CommandWriter& writer = *device_->GetAuxObject(kEngineMain);
+  CommandWriter& writer = *device_->GetWriter(kEngineMain);
   SurfaceBlitter& blitter = *device_->surfaceBlitter;
   const auto getRect = [](const OptionalRect& rect) {
     return rect.isEnabled ? &rect.rect : nullptr;
@@ -348,7 +348,7 @@ bool ProcessorBlt::CreateIntermediates() {
   const bool isProtected = std::any_of(
       inputs_, inputs_ + call_.streamCount,
       [](const VideoResource* input) { return input != nullptr && input->protectedContent; });
-  if (isProtected) device_->GetAuxObject(kEngineMain)->context->SetProtectedMode(true);
+  if (isProtected) device_->GetWriter(kEngineMain)->context->SetProtectedMode(true);
   if (!intermediate_.isWanted) return true;
   const auto create = [&](WorkSurface& surface, VideoResource** out) {
     const Result result =

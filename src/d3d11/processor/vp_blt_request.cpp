@@ -1,7 +1,7 @@
 #include "d3d11/processor/vp_blt_request.h"
 
 #include "core/device/video_device.h"
-#include "vp/legacy/k100_video_process.h"
+#include "vp/processor/video_processor.h"
 
 namespace roz {
 

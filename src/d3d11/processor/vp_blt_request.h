@@ -59,7 +59,7 @@ struct StreamBltRecord {
 
   // The pictures' own processing; the second one serves the other half of a demonstration. May be
   // null.
-  std::unique_ptr<K100VideoProcess> processes[2];
+  std::unique_ptr<VideoProcessor> processes[2];
 };
 
 // What a video processor of the Direct3D 11 host wants from the composer.

@@ -168,7 +168,7 @@ Result Dx11Resource::Lock(VideoDevice* device, u32 flags) {
   }
   const auto lock = GetHostCallbacks11().lock;
   if (!cpuLockable || locked || lock == nullptr) return kResultFailed;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if ((flags & kLockNoFlush) == 0 && writer != nullptr) writer->FinishFrame(device);
 
   const HostLock11 block = {.hostResource = description.hostResource,

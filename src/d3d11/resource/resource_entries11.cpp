@@ -117,8 +117,8 @@ Result ReserveTiledLayout(VideoDevice* device, Dx11Resource& resource,
     ROZ_LOG(kLogResource);
     return kResultOk;
   }
-  if (!resource.IsNv12Family() || !layout->tilingOverrideA ||
-      (resource.external && !layout->tilingOverrideB)) {
+  if (!resource.IsNv12Family() || !layout->tilesNv12 ||
+      (resource.external && !layout->tilesSharedNv12)) {
     return kResultOk;
   }
   const SurfaceDescription wanted = {
@@ -245,7 +245,7 @@ HResult NotifyResourceState(VideoDevice* device, const ResourceStateNotice11* no
   if (device == nullptr || notice == nullptr || result == nullptr) return kFail;
   const VersionedInput<ResourceStateNotice11> in(notice);
   if (in->resource == nullptr || !in->resource->IsNv12Family()) return kNotHandled;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if ((in->flags & kWorkEnds) != 0 && writer != nullptr) {
     writer->FinishFrame(device);
   }

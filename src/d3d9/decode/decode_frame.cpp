@@ -63,7 +63,7 @@ HResult Dx9DecodeHandle::FillNewTarget(VideoDevice* device, VideoResource* targe
     return kHrOk;
   }
   target->fillPending = false;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   writer->context->WaitSecondFence(target);
   const Result result = device->surfaceBlitter->ColorFill(device, target, kBlack);
   writer->FinishFrame(device);
@@ -103,7 +103,7 @@ HResult Dx9DecodeHandle::Execute(VideoDevice* device, u32 count,
 }
 
 Result Dx9DecodeHandle::DecodePicture(VideoDevice* device) {
-  DeviceContext& context = *device->GetAuxObject(engine_)->context;
+  DeviceContext& context = *device->GetWriter(engine_)->context;
   VideoResource* const target = stream_->GetRenderTarget();
   context.WaitFirstFence(target);
   const Result result = stream_->Execute(device);
@@ -117,7 +117,7 @@ HResult Dx9DecodeHandle::FinishOutput(VideoDevice* device) {
       !stream_->UsesIntermediateTarget(device)) {
     return kHrOk;
   }
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   VideoResource* const target = stream_->GetRenderTarget();
   writer->context->WaitFirstFence(target);
   const Result result = stream_->FinishOutput(device);

@@ -53,15 +53,15 @@ Dx9DecodeHandle::~Dx9DecodeHandle() {
 // --- Notifications
 
 void Dx9DecodeHandle::AttachToEvents(VideoDevice* device) {
-  if (SendsEvents(*device)) AttachObject(this, device, kRegistryDecodeCreate);
+  if (SendsEvents(*device)) AttachObject(this, device, kNotifyDecodeCreate);
 }
 
 void Dx9DecodeHandle::DetachFromEvents(VideoDevice* device) {
-  DetachObject(this, device, kRegistryDecodeCreate);
+  DetachObject(this, device, kNotifyDecodeCreate);
 }
 
 void Dx9DecodeHandle::HandleNotification(DeviceNotification& notification) {
-  if (notification.kind == kRegistryDecodeCreate && notification.target != nullptr) {
+  if (notification.kind == kNotifyDecodeCreate && notification.target != nullptr) {
     notification.target->SetEventState(notification);
   }
 }
@@ -142,7 +142,7 @@ HResult CreateDecodeDevice(HostDevice host, D3DDDIARG_CREATEDECODEDEVICE* argume
   handle->AttachToEvents(device);
   HResult result;
   {
-    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard guard(device, kNotifyDecodeCreate);
     result = handle->Create(device, *arguments);
   }
   if (result == kHrOk) {
@@ -158,7 +158,7 @@ HResult DestroyDecodeDevice(HostDevice host, void* decoder) {
   if (device == nullptr || decoder == nullptr) return kHrFail;
   const std::unique_ptr<Dx9DecodeHandle> handle(static_cast<Dx9DecodeHandle*>(decoder));
   {
-    const ScopedDeviceGuard guard(device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard guard(device, kNotifyDecodeCreate);
     handle->Release(device);
   }
   handle->DetachFromEvents(device);

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 #include "d3d9/decode/decode_buffer_batch.h"
 #include "decode/decode_stream.h"
 #include "decode/kdx_decoder.h"
@@ -12,11 +12,11 @@ namespace roz {
 
 // What the Direct3D 9 host gets as a decoder. Where the adapter lacks the codec it is empty: hosts
 // are used to that, and its frames fail.
-class Dx9DecodeHandle : public SlotTableBase {
+class Dx9DecodeHandle : public NotificationReceiver {
  public:
   ~Dx9DecodeHandle() override;
 
-  // Both under the guard for kRegistryDecodeCreate, which the handle must be attached for: other
+  // Both under the guard for kNotifyDecodeCreate, which the handle must be attached for: other
   // decoders of the device wait meanwhile.
   HResult Create(VideoDevice* device, const D3DDDIARG_CREATEDECODEDEVICE& arguments);
   void Release(VideoDevice* device);
@@ -43,8 +43,8 @@ class Dx9DecodeHandle : public SlotTableBase {
   Guid guid_;
   EngineKind engine_ = {};
   std::unique_ptr<KdxDecoder> decoder_;
-  std::unique_ptr<DecodeDeviceWrapper> stream_;  // works on the decoder
-  bool isRegistered_ = false;                    // as a user of clocks
+  std::unique_ptr<DecodeStream> stream_;  // works on the decoder
+  bool isRegistered_ = false;             // as a user of clocks
   DecodeBufferBatch buffers_;
 };
 

@@ -74,12 +74,12 @@ DeviceWorker::~DeviceWorker() = default;
 
 void DeviceWorker::Register(VideoDevice* device) {
   if (device->GetSettingValue(kSetting_EnableEventDispatcher) == 0) return;
-  AttachObject(this, device, kRegistryPower);
+  AttachObject(this, device, kNotifyPower);
 }
 
 void DeviceWorker::Unregister(VideoDevice* device) {
   if (device->GetSettingValue(kSetting_EnableEventDispatcher) == 0) return;
-  DetachObject(this, device, kRegistryPower);
+  DetachObject(this, device, kNotifyPower);
 }
 
 void DeviceWorker::DispatchEvent(VideoDevice* device, u32 kind, const void* data) {
@@ -92,7 +92,7 @@ void DeviceWorker::DispatchEvent(VideoDevice* device, u32 kind, const void* data
 void DeviceWorker::HandleNotification(DeviceNotification& notification) {
   if (notification.target == nullptr) {
     ROZ_LOG(kLogDeviceWorker);
-  } else if (notification.kind == kRegistryPower) {
+  } else if (notification.kind == kNotifyPower) {
     static_assert(sizeof(PowerStateRecord) >= kPowerPolicyBytes);
     VideoDevice* const device = notification.target;
     if (device->shell == nullptr || notification.power == nullptr) return;

@@ -5,7 +5,7 @@
 
 #include "core/forward.h"
 #include "core/os/os_mutex.h"
-#include "core/registry/slot_table_base.h"
+#include "core/registry/notification_receiver.h"
 
 namespace roz {
 
@@ -26,7 +26,7 @@ enum HostEventKind : u32 {
 
 // Keeps what the host last told of its adapter, and passes each event to the capability manager
 // and the feature state: at once, or on the queue of host events while pictures are processed.
-class DeviceWorker : public SlotTableBase {
+class DeviceWorker : public NotificationReceiver {
  public:
   explicit DeviceWorker(const DriverSettings&);
   ~DeviceWorker() override;

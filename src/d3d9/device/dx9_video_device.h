@@ -28,8 +28,8 @@ class Dx9VideoDevice : public VideoDevice {
 
   OverlayController* GetOverlayController() override;
   u32 SetFullScreenOptimization(bool on) override;
-  bool IsHostState1() override;
-  bool HasHostState3() override;
+  bool IsExclusive() override;
+  bool IsStereo() override;
   bool IsHostStateBit6() override;
   bool IsHostFlagOn() override { return hostFlagOn_; }
   Result SetHostFlag(bool on) override;

@@ -66,7 +66,7 @@ Result RequestEngineClocks(VideoDevice& device, EngineKind kind) {
   }
   u32 engine = 0, memory = 0;
   if (IsHevcKind(kind) && (adapter.familyId == 130 || NeedsRaisedClocks(adapter.revisionId))) {
-    const Result result = device.QueryKmdPair(&engine, &memory);
+    const Result result = device.GetAllowedClocks(&engine, &memory);
     if (result != kResultOk) return result;
     const bool isInMHz = engine != 0 && memory != 0 && engine < 20'000 && memory < 20'000;
     if (adapter.familyId != 130 && isInMHz) {

@@ -121,7 +121,7 @@ u32 BltVideoResources(VideoDevice* device, const HostBltArguments* request,
                       HostRequestStatus* output) {
   const HostBlt blt = {device, request->to, request->from, ToFloatRect(request->toRect),
                        ToFloatRect(request->fromRect)};
-  if (device == nullptr || blt.to == nullptr || blt.from == nullptr || device->IsHostState1()) {
+  if (device == nullptr || blt.to == nullptr || blt.from == nullptr || device->IsExclusive()) {
     return kLeftToHost;
   }
   if (blt.from->ownLayout || blt.to->ownLayout) {

@@ -63,7 +63,7 @@ class Overlay9 : public RootObject {
 
   // Deinterlacing, by a mode of 0 to 4.
   u32 mode_ = 0;
-  std::unique_ptr<K100VideoProcess> processor_;
+  std::unique_ptr<VideoProcessor> processor_;
   VideoResource* processedPicture_ = nullptr;
   VideoResource* references_[kMostReferences] = {};  // copies of the last sources, in turns
   u32 referenceCount_ = 0, filledCount_ = 0, newestReference_ = 0;

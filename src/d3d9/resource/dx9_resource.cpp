@@ -89,7 +89,7 @@ Result Dx9Resource::SetupPlanes(VideoDevice* device) {
 Result Dx9Resource::Lock(VideoDevice* device, u32 flags) {
   const auto lock = GetHostCallbacks().lockResource;
   if (!cpuLockable || locked || lock == nullptr) return kResultFailed;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if ((flags & kLockNoFlush) == 0 && writer != nullptr) writer->FinishFrame(device);
 
   const u32 hostFlags = ((flags & kLockDiscard) != 0 ? kHostDiscard : 0) |
@@ -124,13 +124,13 @@ Result Dx9Resource::EnsureFencePair(VideoDevice*) {
 
 void Dx9Resource::BeginAccess(VideoDevice* device) {
   if (isAccessOpen_) return;
-  device->GetAuxObject(kEngineMain)->context->WaitFirstFence(this);
+  device->GetWriter(kEngineMain)->context->WaitFirstFence(this);
   isAccessOpen_ = true;
 }
 
 void Dx9Resource::EndAccess(VideoDevice* device) {
   if (!isAccessOpen_) return;
-  device->GetAuxObject(kEngineMain)->context->SignalSecondFence(this);
+  device->GetWriter(kEngineMain)->context->SignalSecondFence(this);
   isAccessOpen_ = false;
 }
 
@@ -173,9 +173,9 @@ void Dx9Resource::AttachResource(VideoDevice*, VideoResource* other) {
   pairedResource = other;
 }
 
-bool Dx9Resource::IsHostFlagged() { return Query(kHostQueryFlagged) == 1; }
+bool Dx9Resource::IsStereo() { return Query(kHostQueryFlagged) == 1; }
 
-u32 Dx9Resource::GetHostValue15() { return Query(kHostQueryValue15); }
+u32 Dx9Resource::GetRightViewOffset() { return Query(kHostQueryValue15); }
 
 u32 Dx9Resource::GetHostAllocationValue(VideoDevice*) {
   if (!hasAllocationValue_) allocationValue_ = Query(kHostQueryAllocation);

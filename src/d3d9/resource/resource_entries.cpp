@@ -41,8 +41,7 @@ MemoryCategory GetCategory(u32 pool) {
 // Says in the allocation how NV12 shall be tiled, where the family has a layout for it.
 void RequestTiledLayout(VideoDevice* device, Dx9Resource& resource, HostAllocationBlock* block) {
   SurfaceLayout* const layout = device->surfaceLayout.get();
-  if (layout == nullptr || !layout->tilingOverrideA ||
-      (resource.external && !layout->tilingOverrideB)) {
+  if (layout == nullptr || !layout->tilesNv12 || (resource.external && !layout->tilesSharedNv12)) {
     return;
   }
   const SurfaceDescription wanted = {

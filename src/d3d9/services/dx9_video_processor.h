@@ -31,14 +31,14 @@ class Dx9VideoProcessor : public VideoService {
   HResult Blt(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT*) override;
 
  private:
-  std::unique_ptr<K100VideoProcess> CreateProcessor(VideoDevice*) const;
+  std::unique_ptr<VideoProcessor> CreateProcessor(VideoDevice*) const;
   Result Draw(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&);
 
   const u32 instanceNumber_;  // within the process
   ProcessorQueryInfo description_;
-  std::unique_ptr<K100VideoProcess> processor_;
-  std::unique_ptr<K100VideoProcess> comparison_;  // for the split screen; made when it first shows
-  std::vector<VideoResource*> usedSurfaces_;      // of one Blt; kept so that none allocates
+  std::unique_ptr<VideoProcessor> processor_;
+  std::unique_ptr<VideoProcessor> comparison_;  // for the split screen; made when it first shows
+  std::vector<VideoResource*> usedSurfaces_;    // of one Blt; kept so that none allocates
   BltTimes times_;
 };
 

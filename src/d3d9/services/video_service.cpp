@@ -18,7 +18,7 @@
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
-#include "vp/legacy/extension_operation_handler.h"
+#include "vp/processor/extension_operation_handler.h"
 
 namespace roz {
 namespace {

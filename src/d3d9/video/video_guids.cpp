@@ -3,7 +3,7 @@
 #include <iterator>
 #include <span>
 
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "d3d9/decode/decode_queries.h"
 #include "gpu/family/codec_bits.h"

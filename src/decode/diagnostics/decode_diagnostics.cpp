@@ -1,6 +1,6 @@
 #include "decode/diagnostics/decode_diagnostics.h"
 
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/device/video_device.h"
 #include "core/make.h"
 #include "decode/codecs/codec_decoder_base.h"
@@ -10,7 +10,7 @@
 namespace roz {
 namespace {
 
-// DeviceOptions::statisticsFlags. Either of them makes the file.
+// DecodeBufferOptions::statisticsFlags. Either of them makes the file.
 enum StatisticsFlags : u32 {
   kStatisticsOfPictures = 1,  // an entry for each one
   kStatisticsOfFeedback = 2   // what the decoder block says goes into it
@@ -23,7 +23,7 @@ DecodeDiagnostics::DecodeDiagnostics() = default;
 DecodeDiagnostics::~DecodeDiagnostics() = default;
 
 Result DecodeDiagnostics::Open(VideoDevice* device, KdxCodecDecoderBase& codec) {
-  const DeviceOptions& options = *device->deviceOptions;
+  const DecodeBufferOptions& options = *device->deviceOptions;
   codec_ = &codec;
   dumps_.codec = codec.codec;
   dumps_.sessionId = codec.GetSessionId();

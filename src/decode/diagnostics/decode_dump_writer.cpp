@@ -119,7 +119,7 @@ void WritePicture(VideoDevice* device, VideoResource* picture, u32 frameNumber) 
 }
 
 void CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (writer == nullptr) return;
   writer->context->WaitFirstFence(from);
   ResourceAccess* const access = device->resourceAccess.get();
@@ -158,7 +158,7 @@ void DecodeDumpWriter::DumpInputBuffers(const DecodeBufferList& buffers, u32 fra
     CompressedBuffer buffer;
     if (ReadCompressedBuffer(buffers.buffers[i], &buffer) != kResultOk) continue;
     const auto dump = std::ranges::find(kInputs, buffer.kind, &InputDump::kind);
-    if (dump == std::end(kInputs) || !TestDecoderLogLevel(dump->level, kDumpInput)) continue;
+    if (dump == std::end(kInputs) || !IsDumpWanted(dump->level, kDumpInput)) continue;
     const bool isMvc = buffer.kind == ResourceFormat::MacroBlockData && codec == kCodecH264Mvc;
     WriteFile(DumpPath("streamname.%u.%s", frameNumber, isMvc ? kMvcSuffix : dump->suffix),
               {buffer.data, buffer.size});
@@ -168,7 +168,7 @@ void DecodeDumpWriter::DumpInputBuffers(const DecodeBufferList& buffers, u32 fra
 void DecodeDumpWriter::DumpControlMessage(VideoDevice* device, KdxMessageType type,
                                           VideoResource* message) {
   const bool creates = type == kMessageCreate;
-  if (capture != nullptr || !TestDecoderLogLevel(1, creates ? kDumpCreate : kDumpDestroy)) return;
+  if (capture != nullptr || !IsDumpWanted(1, creates ? kDumpCreate : kDumpDestroy)) return;
   WriteResourceToFile(
       device, message,
       DumpPath("HWKDX_%sMessage0x%x.bin", creates ? "Create" : "Destroy", sessionId),
@@ -178,7 +178,7 @@ void DecodeDumpWriter::DumpControlMessage(VideoDevice* device, KdxMessageType ty
 void DecodeDumpWriter::DumpSubmission(VideoDevice* device, const DecodeSubmission& work,
                                       const VideoResource* target, u32 frameNumber) {
   const auto dump = [&](u32 level, const char* name, VideoResource* buffer, u32 bytes, u32 offset) {
-    if (!TestDecoderLogLevel(level, kDumpSubmission)) return;
+    if (!IsDumpWanted(level, kDumpSubmission)) return;
     WriteResourceToFile(device, buffer, DumpPath("HWKDX_%sBuffer.%u.bin", name, frameNumber), bytes,
                         offset);
   };
@@ -186,7 +186,7 @@ void DecodeDumpWriter::DumpSubmission(VideoDevice* device, const DecodeSubmissio
     dump(kMessageLevel, "Message", work.messageBuffer, kMessageBytes, 0);
     dump(kBitstreamLevel, "Bitstream", work.bitstreamBuffer, work.bitstreamSize,
          work.bitstreamOffset);
-  } else if (TestDecoderLogLevel(1, kDumpFeedback)) {
+  } else if (IsDumpWanted(1, kDumpFeedback)) {
     capture->CaptureMessage(device, target, frameNumber, work.messageBuffer, kMessageBytes);
     capture->CaptureBitstream(device, target, frameNumber, work.bitstreamBuffer, work.bitstreamSize,
                               work.bitstreamOffset);
@@ -198,7 +198,7 @@ void DecodeDumpWriter::DumpSubmission(VideoDevice* device, const DecodeSubmissio
 
 void DecodeDumpWriter::DumpFeedbackBuffer(VideoDevice* device, VideoResource* feedback,
                                           u32 frameNumber) {
-  if (!TestDecoderLogLevel(1, kDumpFeedback)) return;
+  if (!IsDumpWanted(1, kDumpFeedback)) return;
   const u32 version =
       std::min(device->shell->familyCaps->firmwareLogMode, u32(std::size(kFirmwareLogBytes)) - 1);
   WriteResourceToFile(device, feedback, DumpPath("streamname.%u.fb", frameNumber),
@@ -207,13 +207,13 @@ void DecodeDumpWriter::DumpFeedbackBuffer(VideoDevice* device, VideoResource* fe
 
 void DecodeDumpWriter::DumpDecodedPicture(VideoDevice* device, VideoResource* picture,
                                           u32 frameNumber) {
-  if (picture == nullptr || !TestDecoderLogLevel(kDecodedPicture, kDumpPictures)) return;
+  if (picture == nullptr || !IsDumpWanted(kDecodedPicture, kDumpPictures)) return;
   DumpPicture(device, picture, frameNumber);
 }
 
 void DecodeDumpWriter::DumpSubmittedPicture(VideoDevice* device, VideoResource* picture,
                                             u32 frameNumber) {
-  if (picture == nullptr || !TestDecoderLogLevel(kSubmittedPicture, kDumpPictures)) return;
+  if (picture == nullptr || !IsDumpWanted(kSubmittedPicture, kDumpPictures)) return;
   DumpPicture(device, picture, frameNumber);
 }
 

@@ -12,7 +12,7 @@ EngineBinding::~EngineBinding() {
 }
 
 Result EngineBinding::Open(VideoDevice* device, EngineKind kind, u32 bytes, u32 alignment) {
-  CommandWriter* const found = device->GetAuxObject(kind);
+  CommandWriter* const found = device->GetWriter(kind);
   if (found == nullptr || found->context == nullptr) return kResultFailed;
 
   contextId = hostReference_ = 0;

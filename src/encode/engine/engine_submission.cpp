@@ -52,7 +52,7 @@ bool EngineSubmission::UseResource(VideoResource* resource, bool read) {
 
 Result EngineSubmission::Submit(VideoDevice* device, CommandWriter& writer) {
   DeviceContext& context = *writer.context;
-  writer.Initialize(size_, false);
+  writer.Begin(size_, false);
   if (!writer.MakeRoom(device, size_)) {
     writer.Reset();
     return kResultFailed;

@@ -64,7 +64,7 @@ Result KexCommandRecord::Register(VideoDevice* device) {
   const KexEncodeOptions* const options = device->kexEncodeOptions.get();
   if (options == nullptr) return kResultFailed;
   if (options->disableTaskSubmission) return kResultOk;
-  CommandWriter* const writer = device->GetAuxObject(kEngine);
+  CommandWriter* const writer = device->GetWriter(kEngine);
   if (writer == nullptr || !writer->context->HasOwnContext()) return kResultFailed;
 
   SharedPageRegistry* const registry = GetRegistry(device);

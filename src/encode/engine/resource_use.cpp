@@ -40,7 +40,7 @@ ResourceUse::~ResourceUse() {
 
 EncoderCopy::EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* from)
     : device_(device),
-      writer_(*device->GetAuxObject(kEngineMain)),
+      writer_(*device->GetWriter(kEngineMain)),
       resources_{{.resource = from, .arraySlice = 1, .read = true},
                  {.resource = to, .arraySlice = 1}},
       isProtected_(to->protectedContent) {

@@ -6,10 +6,10 @@
 #include "encode/interface/encode_command_factory.h"
 #include "encode/interface/external_encoder_factory.h"
 #include "encode/interface/legacy_hevc_factory.h"
+#include "encode/interface/xep_analysis_factory.h"
 #include "encode/interface/xep_h264_factory.h"
 #include "encode/interface/xep_hevc_factory.h"
 #include "encode/interface/xep_library_factory.h"
-#include "encode/interface/xep_third_factory.h"
 #include "encode/kex/interface/kex_h264_factory.h"
 
 namespace roz {
@@ -38,7 +38,7 @@ constexpr FactoryRow kFactories[] = {
     {105, true, CreateKexRecordFactory},
     {106, false, MakeFactory<LegacyHevcFactory>},
     {107, true, CreateCapRegisterFactory},
-    {108, false, MakeFactory<XepThirdFactory>},
+    {108, false, MakeFactory<XepAnalysisFactory>},
     {201, false, MakeFactory<ExternalEncoderFactory>},
 };
 

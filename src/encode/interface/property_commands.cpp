@@ -86,7 +86,7 @@ u32 QueryDeviceValue(VideoDevice* device, u32* values) {
   const XepEncodeOptions& options = *device->xepEncodeOptions;
   const bool hasThreeEngines = options.qmcFlag || options.qmc2Flag || options.qmc3Flag;
   const CommandWriter* const writer =
-      device->GetAuxObject(hasThreeEngines ? kEngineXep0 : kEngineHevcEncode0);
+      device->GetWriter(hasThreeEngines ? kEngineXep0 : kEngineHevcEncode0);
   values[0] = values[1] = 0;
   if (writer != nullptr) writer->context->QueryEngineInfo(&values[0], &values[1]);
   return kEncodeOk;

@@ -3,8 +3,8 @@
 #include <memory>
 #include <span>
 
-#include "encode/h264/rbsp_bit_writer.h"
 #include "encode/interface/encode_interface_factory.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 #include "encode/xep/property/typed_value.h"
 
 namespace roz {

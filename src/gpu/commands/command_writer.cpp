@@ -49,7 +49,7 @@ constexpr u32 High(u64 address) { return u32(address >> 32); }
 }  // namespace
 
 CommandWriter::CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context)
-    : ProcessingNode(std::move(context)), form_(GetPacketForm(variant)) {}
+    : CommandBatch(std::move(context)), form_(GetPacketForm(variant)) {}
 
 Result CommandWriter::CreateBufferList(VideoDevice*) {
   if (context->kind == kEngineMain && buffers == nullptr) {
@@ -102,7 +102,7 @@ void CommandWriter::SetRegisters(VideoDevice* device, const RegisterSpace& space
     ROZ_LOG(kLogDeviceContext);
     return;
   }
-  const bool isCompute = skipTrailer && space.opcode == kPacketSetShRegister;
+  const bool isCompute = isCompute && space.opcode == kPacketSetShRegister;
   WritePacket(device,
               {PacketHeader(space.opcode, count + 2, isCompute),
                index << 28 | ((reg - space.first) & 0xFFFF)},
@@ -159,7 +159,7 @@ void CommandWriter::SetUconfigRegisters(VideoDevice* device, u32 reg, const u32*
 
 void CommandWriter::SetShRegisterOffset(VideoDevice* device, u32 reg, u32 offset, u32 count) {
   if (reg < kShRegisters.first || reg > kShRegisters.last) ROZ_LOG(kLogDeviceContext);
-  WritePacket(device, {PacketHeader(kPacketSetShRegisterOffset, 4, skipTrailer),
+  WritePacket(device, {PacketHeader(kPacketSetShRegisterOffset, 4, isCompute),
                        (reg - kShRegisters.first) & 0xFFFF, offset & 0x3FFFFF, count << 16});
 }
 
@@ -249,7 +249,7 @@ void CommandWriter::SyncSurface(VideoDevice* device, u32 size, u32 base, u32 coh
   switch (form_.generation) {
     case k120:
     case k130:
-      if (skipTrailer) WriteEvent(device, kEventShadersDone);
+      if (isCompute) WriteEvent(device, kEventShadersDone);
       [[fallthrough]];
     case k110:
       return WritePacket(
@@ -576,7 +576,7 @@ void CommandWriter::WriteBytes(VideoDevice* device, const void* data, u32 bytes)
 void CommandWriter::WriteFramePreamble(VideoDevice* device) {
   WritePacket(device, {PacketHeader(kPacketStateControl, 3), 0x80000000, 0x80000000});
   WritePreambleState(device);
-  if (!skipTrailer) WritePacket(device, {PacketHeader(kPacketClearState, 2), 0});
+  if (!isCompute) WritePacket(device, {PacketHeader(kPacketClearState, 2), 0});
   WriteInitialState(device);
   if (device->samplerColorTable != nullptr) device->samplerColorTable->WriteAddress(device);
   FlushCaches(device);

@@ -4,7 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "core/device/processing_node.h"
+#include "core/device/command_batch.h"
 #include "core/forward.h"
 #include "core/root_object.h"
 #include "gpu/commands/packets.h"
@@ -23,7 +23,7 @@ struct DmaOptions {
 
 // Writes the packets of one engine in the form that its GPU understands. A packet that does not fit
 // into the batch is left out whole, with the GPU addresses that it would announce to the host.
-class CommandWriter : public ProcessingNode {
+class CommandWriter : public CommandBatch {
  public:
   CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context);
 

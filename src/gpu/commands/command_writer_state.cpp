@@ -162,7 +162,7 @@ u32 GetAdapterValue(const VideoDevice& device, AdapterValue value) {
 }  // namespace
 
 void CommandWriter::WriteInitialState(VideoDevice* device) {
-  for (const StateRow& row : GetState(form_.generation, skipTrailer)) {
+  for (const StateRow& row : GetState(form_.generation, isCompute)) {
     const u32 adapterValue = GetAdapterValue(*device, row.source);
     const u32* values = row.source == AdapterValue::None ? row.values.data() : &adapterValue;
     switch (row.kind) {
@@ -185,7 +185,7 @@ void CommandWriter::WriteInitialState(VideoDevice* device) {
     }
   }
 
-  if (skipTrailer && device->shell->platform->adapter.clearsUserData != 0) {
+  if (isCompute && device->shell->platform->adapter.clearsUserData != 0) {
     constexpr u32 kUserDataControl = 0x2E14, kUserData = 0x2E40, kUserDataCount = 16;
     SetShRegister(device, kUserDataControl, 0);
     for (u32 i = 0; i < kUserDataCount; ++i) SetShRegister(device, kUserData + i, 0);

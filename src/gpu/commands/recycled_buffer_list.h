@@ -17,7 +17,7 @@ struct IndexedEntry {
 };
 
 // GPU buffers that the CPU fills with constants, used in turn: the least recently taken one comes
-// next, unless the GPU still reads it. ProcessingNode hands out their bytes and unmaps them.
+// next, unless the GPU still reads it. CommandBatch hands out their bytes and unmaps them.
 class RecycledBufferList : public RootObject {
  public:
   ~RecycledBufferList() override;

@@ -25,7 +25,7 @@ constexpr u32 kPortSetup = 0x01400200;
 Result RegisterJobWriter::Create(VideoDevice* device, std::unique_ptr<RegisterJobWriter>* out) {
   if (device == nullptr || out == nullptr) return 0;
   out->reset();
-  CommandWriter* const writer = device->GetAuxObject(kEngineRegisterJobs);
+  CommandWriter* const writer = device->GetWriter(kEngineRegisterJobs);
   if (writer == nullptr || writer->context == nullptr) return 0;
   std::unique_ptr<RegisterJobWriter> made(new (std::nothrow) RegisterJobWriter(*writer));
   if (made == nullptr) return kResultOutOfMemory;
@@ -96,7 +96,7 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   for (VideoResource* resource : {job.output, job.input, job.secondOutput}) {
     resource->NotifyAccess(device, kAccessWrite);
   }
-  writer_.Initialize(512, true);
+  writer_.Begin(512, true);
 
   // The engine's start-up.
   Write(device, kUnlock, 1);
@@ -137,7 +137,7 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   writer_.Flush();
 
   // Jobs and the main engine's work on the output may have to take turns.
-  CommandWriter* const main = device->GetAuxObject(kEngineMain);
+  CommandWriter* const main = device->GetWriter(kEngineMain);
   const bool serializes = device->GetSettingValue(kSetting_HWKDX_Serialize) != 0 && main != nullptr;
   if (serializes) main->context->SignalSecondFence(job.output);
   writer_.context->WaitSecondFence(job.output);

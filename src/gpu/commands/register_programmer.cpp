@@ -143,7 +143,7 @@ void RegisterProgrammer::BindInline(VideoDevice* device, DescriptorList list, u3
   if (count != (IsImage(list, entry) ? kImageWords : kBufferWords)) ROZ_LOG(kLogShaderState);
 
   constexpr u32 kHeadWords = 2;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (!writer->MakeRoom(device, kHeadWords + count)) return;
   AddPatch(*writer->context, list, index, kHeadWords, false);
   writer->SetShRegisters(device, reg, entry, count);
@@ -160,7 +160,7 @@ void RegisterProgrammer::BindTable(VideoDevice* device, DescriptorList list, u32
   const Entries& entries = GetEntries(list);
   const u32 entryWords = GetEntryWords(list), words = entries.count * entryWords;
   const u32 alignment = list == Samplers ? kBufferWords : kImageWords;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (!writer->MakeRoom(device, 1 + alignment + words + kOffsetPacketWords)) return;
 
   DeviceContext& context = *writer->context;

@@ -41,7 +41,7 @@ void SamplerColorTable::Release(VideoDevice* device) {
 
 void SamplerColorTable::WriteAddress(VideoDevice* device) {
   if (Create(device) != kResultOk) return;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const SurfaceBase& table = GetTable(resource_);
   const u64 address = table.GetGpuAddress();
   const u32 words[] = {u32(address >> 8), u32(i32(address >> 32) >> 8)};
@@ -63,7 +63,7 @@ void SamplerColorTable::SetColor(VideoDevice* device, u32 index, const u32 color
     return;
   }
   if (Create(device) != kResultOk) return;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const SurfaceBase& table = GetTable(resource_);
   writer->WritePreambleState(device);  // draws before this one keep their colours
   writer->WriteData(device, table.allocation,

@@ -31,7 +31,7 @@ constexpr u32 kPatchBufferBase = 140;
 constexpr u32 kFromRegister = 0, kFromValue = 5, kToMemory = 1, kToRegister = 4;
 
 CommandWriter* GetWriter(VideoDevice* device) {
-  CommandWriter* const writer = device != nullptr ? device->GetAuxObject(kEngineMain) : nullptr;
+  CommandWriter* const writer = device != nullptr ? device->GetWriter(kEngineMain) : nullptr;
   if (writer == nullptr) ROZ_LOG(kLogTimestamps);
   return writer;
 }
@@ -59,7 +59,7 @@ class ThreadTraceController::OpenBatch {
  public:
   explicit OpenBatch(VideoDevice* device) : writer_(GetWriter(device)) {
     ownsBatch_ = writer_ != nullptr && writer_->reserveWords == 0;
-    if (ownsBatch_) writer_->Initialize(kBatchWords, false);
+    if (ownsBatch_) writer_->Begin(kBatchWords, false);
   }
   ~OpenBatch() {
     if (ownsBatch_) writer_->Flush();
@@ -225,7 +225,7 @@ void ThreadTraceController::ProgramBuffers(VideoDevice* device,
   for (u32 i = 0; i < buffers.size(); ++i) {
     const u64 address = buffers[i]->GetGpuAddress();
     SelectEngine(device, i);
-    if (writer->ProcessTree(device) == kResultOk) {
+    if (writer->Reserve(device) == kResultOk) {
       writer->context->AddPatchLocation(buffers[i]->allocation, 0, kPatchBufferBase, 2, 0);
     }
     Write(device, kBufferBase, u32(address >> 12));

@@ -43,11 +43,11 @@ class GpuFamilyFactory : public RootObject {
   std::unique_ptr<KnvKernelLibrary> CreateKnvKernelLibrary();
 
   // Video processors.
-  std::unique_ptr<K100VideoProcess> CreateK100VideoProcess();
+  std::unique_ptr<VideoProcessor> CreateVideoProcessor();
   std::unique_ptr<PcomComposer> CreatePcomComposer(VideoDevice*);
   std::unique_ptr<VpOperationHandler> CreateVpOperationHandler();
   std::unique_ptr<ExtensionOperationHandler> CreateExtensionOperationHandler();
-  std::unique_ptr<ComputePassCache> CreateComputePassCache();
+  std::unique_ptr<PlaneLayoutConverter> CreatePlaneLayoutConverter();
 
   // Deinterlacing.
   std::unique_ptr<DeinterlaceStage> CreateDeinterlaceStage();
@@ -65,7 +65,7 @@ class GpuFamilyFactory : public RootObject {
   std::unique_ptr<DeinterlacePass> CreateBobPass(VideoDevice*);
 
   // Scaling, conversion and blending.
-  std::unique_ptr<BicubicScaler> CreateBicubicScaler(VideoDevice*);
+  std::unique_ptr<PictureConverter> CreatePictureConverter(VideoDevice*);
   std::unique_ptr<ScalingOperation> CreateScalingOperation();
   std::unique_ptr<MultiStageShaderPass> CreateMultiStageShaderPass();
   std::unique_ptr<YuvConverter> CreateYuvConverter(VideoDevice*);

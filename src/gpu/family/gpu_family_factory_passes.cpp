@@ -16,7 +16,7 @@
 #include "shader/passes/temporal_mix_pass.h"
 #include "vp/compose/composer.h"
 #include "vp/convert/chroma_lut_filter.h"
-#include "vp/convert/compute_format_converter.h"
+#include "vp/convert/kernel_picture_converter.h"
 #include "vp/convert/yuv_converters.h"
 #include "vp/enhance/adaptivity/ha_container.h"
 #include "vp/enhance/cadence_detection_filter.h"
@@ -33,27 +33,27 @@
 #include "vp/kernels/procamp_kernels.h"
 #include "vp/kernels/stereo_kernels.h"
 #include "vp/kernels/substream_kernels.h"
-#include "vp/legacy/color/legacy_color_enhance.h"
-#include "vp/legacy/contrast/dynamic_contrast_filter.h"
-#include "vp/legacy/contrast/histogram_contrast_filter.h"
-#include "vp/legacy/enhance/chroma_corrector_filter.h"
-#include "vp/legacy/enhance/field_window_filter.h"
-#include "vp/legacy/enhance/legacy_detail_enhance.h"
-#include "vp/legacy/enhance/multi_scale_detail_filter.h"
-#include "vp/legacy/enhance/temporal_denoise_filter.h"
-#include "vp/legacy/extension_operation_handler.h"
-#include "vp/legacy/k100_video_process.h"
-#include "vp/legacy/passes/procamp_shader_pass.h"
-#include "vp/legacy/passes/substream_blend_shaders.h"
-#include "vp/legacy/passes/two_source_shader_filters.h"
-#include "vp/legacy/stabilisation/camera_shake_filter.h"
-#include "vp/legacy/stabilisation/motion_statistics_filter.h"
-#include "vp/legacy/yuy2_input_converter.h"
 #include "vp/operations/operation_handler.h"
-#include "vp/passes/compute_pass_cache.h"
-#include "vp/passes/compute_video_pass.h"
+#include "vp/passes/kernel_deinterlacer.h"
+#include "vp/passes/plane_layout_converter.h"
 #include "vp/passes/silver_dc_filter.h"
 #include "vp/passes/warp_fuse_pass.h"
+#include "vp/processor/color/legacy_color_enhance.h"
+#include "vp/processor/contrast/dynamic_contrast_filter.h"
+#include "vp/processor/contrast/histogram_contrast_filter.h"
+#include "vp/processor/enhance/chroma_corrector_filter.h"
+#include "vp/processor/enhance/field_window_filter.h"
+#include "vp/processor/enhance/legacy_detail_enhance.h"
+#include "vp/processor/enhance/multi_scale_detail_filter.h"
+#include "vp/processor/enhance/temporal_denoise_filter.h"
+#include "vp/processor/extension_operation_handler.h"
+#include "vp/processor/passes/procamp_shader_pass.h"
+#include "vp/processor/passes/substream_blend_shaders.h"
+#include "vp/processor/passes/two_source_shader_filters.h"
+#include "vp/processor/stabilisation/camera_shake_filter.h"
+#include "vp/processor/stabilisation/motion_statistics_filter.h"
+#include "vp/processor/video_processor.h"
+#include "vp/processor/yuy2_input_converter.h"
 #include "vp/scale/scaling_operation.h"
 
 namespace roz {
@@ -77,7 +77,7 @@ std::unique_ptr<DeinterlacePass> MakePass(const VideoDevice& device, Deinterlace
 }
 
 std::unique_ptr<Deinterlacer> MakeDeinterlacer(const VideoDevice& device, MotionMethod method) {
-  if (UsesKernels(device)) return Make<ComputeVideoPass>(method);
+  if (UsesKernels(device)) return Make<KernelDeinterlacer>(method);
   return Make<MotionAdaptiveDeinterlacer>(method);
 }
 
@@ -85,8 +85,8 @@ std::unique_ptr<Deinterlacer> MakeDeinterlacer(const VideoDevice& device, Motion
 
 // --- Video processors
 
-std::unique_ptr<K100VideoProcess> GpuFamilyFactory::CreateK100VideoProcess() {
-  return Make<K100VideoProcess>();
+std::unique_ptr<VideoProcessor> GpuFamilyFactory::CreateVideoProcessor() {
+  return Make<VideoProcessor>();
 }
 
 std::unique_ptr<PcomComposer> GpuFamilyFactory::CreatePcomComposer(VideoDevice* device) {
@@ -103,8 +103,8 @@ std::unique_ptr<ExtensionOperationHandler> GpuFamilyFactory::CreateExtensionOper
   return Make<ExtensionOperationHandler>();
 }
 
-std::unique_ptr<ComputePassCache> GpuFamilyFactory::CreateComputePassCache() {
-  return Make<ComputePassCache>();
+std::unique_ptr<PlaneLayoutConverter> GpuFamilyFactory::CreatePlaneLayoutConverter() {
+  return Make<PlaneLayoutConverter>();
 }
 
 // --- Deinterlacing
@@ -163,10 +163,10 @@ std::unique_ptr<DeinterlacePass> GpuFamilyFactory::CreateBobPass(VideoDevice* de
 
 // --- Scaling, conversion and blending
 
-std::unique_ptr<BicubicScaler> GpuFamilyFactory::CreateBicubicScaler(VideoDevice* device) {
+std::unique_ptr<PictureConverter> GpuFamilyFactory::CreatePictureConverter(VideoDevice* device) {
   if (UsesComputePasses(*device->shell, kSetting_EnableOCLShaders))
-    return Make<ComputeFormatConverter>();
-  return Make<BicubicScaler>();
+    return Make<KernelPictureConverter>();
+  return Make<PictureConverter>();
 }
 
 std::unique_ptr<ScalingOperation> GpuFamilyFactory::CreateScalingOperation() {

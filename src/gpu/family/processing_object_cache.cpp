@@ -7,8 +7,8 @@
 #include "core/log/trace_logger.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/shader_denoise_filter.h"
-#include "vp/convert/bicubic_scaler.h"
-#include "vp/legacy/enhance/legacy_detail_enhance.h"
+#include "vp/convert/picture_converter.h"
+#include "vp/processor/enhance/legacy_detail_enhance.h"
 
 namespace roz {
 namespace {
@@ -56,9 +56,9 @@ ShaderDenoiseFilter* ProcessingObjectCache::GetDenoiseFilter(VideoDevice* device
   });
 }
 
-BicubicScaler* ProcessingObjectCache::GetScaler(VideoDevice* device) {
+PictureConverter* ProcessingObjectCache::GetScaler(VideoDevice* device) {
   return GetOrCreate(device, scaler_, [&](GpuFamilyFactory& factory) {
-    return factory.CreateBicubicScaler(device);
+    return factory.CreatePictureConverter(device);
   });
 }
 

@@ -16,7 +16,7 @@ class ProcessingObjectCache : public RootObject {
 
   LegacyDetailEnhance* GetDetailEnhance(VideoDevice*);  // null when it can't be made; so the next
   ShaderDenoiseFilter* GetDenoiseFilter(VideoDevice*);
-  BicubicScaler* GetScaler(VideoDevice*);
+  PictureConverter* GetScaler(VideoDevice*);
 
   void ReleaseAll(VideoDevice*);
 
@@ -32,7 +32,7 @@ class ProcessingObjectCache : public RootObject {
 
   Entry<LegacyDetailEnhance> detailEnhance_;
   Entry<ShaderDenoiseFilter> denoiseFilter_;
-  Entry<BicubicScaler> scaler_;
+  Entry<PictureConverter> scaler_;
 };
 
 }  // namespace roz

@@ -195,14 +195,14 @@ constexpr bool IsNormalised(u32 numberFormat) {
 void FamilySurface::BindColorTarget(VideoDevice* device, u32 target, SurfaceFormat viewFormat,
                                     u32 numberFormat, u32 swap) {
   constexpr u32 kTargetCount = 8;
-  CommandWriter* writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* writer = device->GetWriter(kEngineMain);
   if (writer == nullptr) return;
   if (numberFormat == kNumberNone) {
     numberFormat = IsFloatFormat(format) ? kNumberFloat : kNumberUnorm;
   }
 
   // Compute work has no targets; there the surface is a writable image.
-  if (writer->skipTrailer) {
+  if (writer->isCompute) {
     constexpr u8 kChannels[3][4] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {4, 0, 0, 0}};
     WriteImageDescriptor(device, target, viewFormat, numberFormat, kChannels[swap < 2 ? swap : 2],
                          kImageWrite, 0, 0);

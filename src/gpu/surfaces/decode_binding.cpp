@@ -364,7 +364,7 @@ bool FindPlace(const DeviceShell& shell, DecodeWindow form, DecodePlace* out) {
 void FamilySurface::BindEngineBuffer(VideoDevice* device, u32 code, u32 byteOffset) {
   DecodePlace place;
   if (!FindPlace(*device->shell, form_.decodeWindow, &place)) return;
-  CommandWriter* writer = device->GetAuxObject(place.messageEngine);
+  CommandWriter* writer = device->GetWriter(place.messageEngine);
   if (writer == nullptr || !writer->MakeRoom(device, 3 * kRegisterWords)) return;
 
   const u64 address = GetGpuAddress() + byteOffset;
@@ -384,7 +384,7 @@ void FamilySurface::BindDecodeBuffer(VideoDevice* device, u32 mode, u32 byteOffs
 
   DecodePlace place;
   if (!FindPlace(*device->shell, form_.decodeWindow, &place)) return;
-  CommandWriter* writer = device->GetAuxObject(place.registerEngine);
+  CommandWriter* writer = device->GetWriter(place.registerEngine);
   const u32 words = isFence ? kMostFenceWords : kMostWords;
   if (writer == nullptr || !writer->MakeRoom(device, words)) return;
 

@@ -129,7 +129,7 @@ void FamilySurface::BindSwizzledBuffer(VideoDevice* device, u32 bytes, u32 byteO
 }
 
 void FamilySurface::SyncSurface(VideoDevice* device) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (writer == nullptr) return;
 
   const u32 base = u32(GetGpuAddress() >> 8);

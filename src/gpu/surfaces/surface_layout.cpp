@@ -92,7 +92,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
   ReleaseAddressing();
   const DeviceShell& shell = *device->shell;
   const u32 override = shell.familyCaps != nullptr ? shell.familyCaps->GetTilingOverride() : 0;
-  tilingOverrideA = tilingOverrideB = !isLaterFamily_ && (override == 1 || override == 2);
+  tilesNv12 = tilesSharedNv12 = !isLaterFamily_ && (override == 1 || override == 2);
 
   const AdapterDescription& adapter = shell.platform->adapter;
   SurfAddrCreateInput input = {.engine = ChooseEngine(adapter.familyId),
@@ -129,7 +129,7 @@ u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
   return IsTwoPlaneFormat(format) ? 7 : 0;
 }
 
-u32 SurfaceLayout::GetDefaultTileModeB(ResourceFormat format) const {
+u32 SurfaceLayout::GetDefaultSwizzleMode(ResourceFormat format) const {
   return isLaterFamily_ && IsTwoPlaneFormat(format) ? 10 : 0;
 }
 
@@ -154,7 +154,7 @@ Result SurfaceLayout::ComputeByRules(const SurfaceDescription& in, LayoutInfo* o
     return u32(AlignUp((width + group - 1) / group, kAlignment)) * group;
   };
   out->tileMode = GetDefaultTileMode(in.format);
-  out->tileModeB = GetDefaultTileModeB(in.format);
+  out->swizzleMode = GetDefaultSwizzleMode(in.format);
   out->tileInfo = out->secondTileInfo = kDefaultTileInfo;
   out->baseAlignment = kAlignment;
 
@@ -187,15 +187,16 @@ struct SurfaceLayout::PlaneLayout {
 Result SurfaceLayout::QueryPlane(const SurfaceDescription& in, SurfaceFormat format, u32 width,
                                  u32 height, PlaneLayout* out) const {
   TileInfo wanted;
-  const SurfaceInfoInput query = {.tileMode = ToLibrary(kTileModes, in.tileMode, 0),
-                                  .format = ToLibrary(kFormats, u32(format), 1),
-                                  .numSamples = 1,
-                                  .width = width,
-                                  .height = height,
-                                  .numSlices = 1,
-                                  .surfaceFlags = (in.flagA ? u32(kSurfacePitchAlign32) : 0) |
-                                                  (in.flagB ? u32(kSurfaceMinimumPitchAlign) : 0),
-                                  .tileInfo = &wanted};
+  const SurfaceInfoInput query = {
+      .tileMode = ToLibrary(kTileModes, in.tileMode, 0),
+      .format = ToLibrary(kFormats, u32(format), 1),
+      .numSamples = 1,
+      .width = width,
+      .height = height,
+      .numSlices = 1,
+      .surfaceFlags = (in.alignsPitchTo32 ? u32(kSurfacePitchAlign32) : 0) |
+                      (in.wantsSmallestPitch ? u32(kSurfaceMinimumPitchAlign) : 0),
+      .tileInfo = &wanted};
   out->info.tileInfo = &out->tiles;
   if (SurfAddrComputeSurfaceInfo(addressing_, query, out->info) != SurfAddrOk) return kResultFailed;
   bool isOk = false;

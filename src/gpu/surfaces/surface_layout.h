@@ -13,12 +13,12 @@ struct SurfaceDescription {
   ResourceFormat format = ResourceFormat::Invalid;
   SurfaceFormat planeFormat = SurfaceFormat::None;  // of the first plane
   u32 tileMode = 0;
-  bool flagA = false, flagB = false;  // 32-element pitch, smallest pitch
+  bool alignsPitchTo32 = false, wantsSmallestPitch = false;  // 32-element pitch, smallest pitch
 };
 
 // Pitches and heights count elements and rows, sizes and offsets bytes.
 struct LayoutInfo {
-  u32 layoutIndex = 0, tileMode = 0, tileModeB = 0;
+  u32 layoutIndex = 0, tileMode = 0, swizzleMode = 0;
   u32 tileInfo = 0, secondTileInfo = 0;  // hardware words
   u32 pitch = 0, height = 0, bitsPerElement = 0, planeSize = 0;
   u32 secondPitch = 0, secondHeight = 0, secondBitsPerElement = 0, secondSize = 0;
@@ -40,10 +40,10 @@ class SurfaceLayout : public RootObject {
 
   u32 GetAllocationWord() const;
   u32 GetDefaultTileMode(ResourceFormat) const;
-  u32 GetDefaultTileModeB(ResourceFormat) const;
+  u32 GetDefaultSwizzleMode(ResourceFormat) const;
 
   // Tiled NV12 is used, and for the host's own surfaces too.
-  bool tilingOverrideA = false, tilingOverrideB = false;
+  bool tilesNv12 = false, tilesSharedNv12 = false;
 
  private:
   struct PlaneLayout;

@@ -9,7 +9,7 @@
 namespace roz {
 
 DeviceLock::DeviceLock(VideoDevice* device)
-    : device_(device), writer_(device != nullptr ? device->GetAuxObject(kEngineMain) : nullptr) {
+    : device_(device), writer_(device != nullptr ? device->GetWriter(kEngineMain) : nullptr) {
   constexpr u32 kBatchWords = 5000;
   if (writer_ == nullptr) {
     ROZ_LOG(kLogDeviceLock);
@@ -20,7 +20,7 @@ DeviceLock::DeviceLock(VideoDevice* device)
   if (isMeasured && device_->gpuProfiler != nullptr) {
     device_->gpuProfiler->EnsureInitialized(device_);
   }
-  writer_->Initialize(kBatchWords, true);
+  writer_->Begin(kBatchWords, true);
 }
 
 DeviceLock::~DeviceLock() {

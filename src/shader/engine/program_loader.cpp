@@ -76,7 +76,7 @@ Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
   // Its lock submits and awaits the copies of earlier batches.
   const Result result = WriteByteBuffer(device, staging_, stagedBytes_, code);
   if (result != kResultOk) return result;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (!defersCopy && !writer->MakeRoom(device, kCopyWords * u32(runs_.size() + 1))) {
     return kResultFailed;
   }
@@ -120,7 +120,7 @@ Result ProgramLoader::GrowStaging(VideoDevice* device, u32 bytes) {
 }
 
 void ProgramLoader::CopyStaged(VideoDevice* device) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const SurfaceBase* const from = GetBufferSurface(staging_);
   u64 address = from->GetGpuAddress();
   for (const Run& run : runs_) {

@@ -44,7 +44,7 @@ ProgramAddress Locate(const ProgramSlot& program) {
 void WriteAddress(VideoDevice* device, u32 reg, const AllocationHandles* handles, u64 address,
                   PatchTypes types) {
   constexpr u32 kHeadWords = 2;
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (!writer->MakeRoom(device, kHeadWords + 2)) return;
   const u32 words[] = {u32(address), u32(address >> 32)};
   if (types.high == 0) {
@@ -96,7 +96,7 @@ void BindUserElement(VideoDevice* device, RegisterProgrammer& registers, Stages 
   // Draws have no scratch memory.
   constexpr u32 kNoTable[2] = {};
   if (element.size != std::size(kNoTable)) ROZ_LOG(kLogShaderState);
-  device->GetAuxObject(kEngineMain)->SetShRegisters(device, reg, kNoTable, std::size(kNoTable));
+  device->GetWriter(kEngineMain)->SetShRegisters(device, reg, kNoTable, std::size(kNoTable));
 }
 
 const Binding* FindBinding(const VertexStage& vertex, const PixelInput& input) {
@@ -114,7 +114,7 @@ void ShaderEngine::ApplyOperationState(VideoDevice* device) {
   if (record.compute != nullptr) {
     ApplyComputeStage(device, *record.compute, record.localBytes, programs.compute);
   } else {
-    CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+    CommandWriter* const writer = device->GetWriter(kEngineMain);
     writer->WriteRegister(device, kRegInstanceSteps, 0);
     writer->WriteRegister(device, kRegInstanceSteps + 1, 0);
     ApplyVertexStage(device, *record.vertex, programs);
@@ -125,7 +125,7 @@ void ShaderEngine::ApplyOperationState(VideoDevice* device) {
 
 void ShaderEngine::ApplyVertexStage(VideoDevice* device, const VertexStage& stage,
                                     const LoadedPrograms& programs) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (family_.instructions == InstructionSet::k143) {
     writer->WriteRegister(device, kRegVertexOutputControl, 0);
     writer->SetShRegister(device, kRegVertexUnits, kEveryUnit);
@@ -160,7 +160,7 @@ void ShaderEngine::ApplyPixelStage(VideoDevice* device, const PixelStage& stage,
   const u32 targets = u32(stage.patchOffsets.size()), formats = PackOutputMap(targets);
   if (targets >= 1 && targets <= 7) PatchExports(device, stage, program, formats);
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   const ProgramAddress address = Locate(program);
   const bool is143 = family_.instructions == InstructionSet::k143;
   WriteAddress(device, kRegPixelProgram, address.handles, address.GetForRegisters(),
@@ -209,7 +209,7 @@ void ShaderEngine::PatchExports(VideoDevice* device, const PixelStage& stage,
   const u32 targetWords = family_.targetWords + (family_.copiesCode ? 0 : exportWords);
   const u32 patchWords = family_.patchWords + targets * targetWords;
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   // Half of it would make the GPU skip packets of others.
   if (!writer->MakeRoom(device, kConditionWords + patchWords)) return;
 
@@ -260,7 +260,7 @@ void ShaderEngine::ApplyComputeStage(VideoDevice* device, const ComputeStage& st
   WriteAddress(device, kRegComputeProgram, address.handles, address.GetForRegisters(),
                kPatchComputeProgram);
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   ScratchWaves waves;
   if (stage.scratchWords != 0) {
     constexpr u32 kScratchSlot = 1;

@@ -81,7 +81,7 @@ Result RunShaderDispatch(VideoDevice* device, const ShaderDispatch& dispatch) {
 
   if (dispatch.localBytes != 0) engine.SetRecordParameter(dispatch.operation, dispatch.localBytes);
   if (dispatch.usageBit >= 0) {
-    device->GetAuxObject(kEngineMain)->SetJobTagBit(u32(dispatch.usageBit));
+    device->GetWriter(kEngineMain)->SetJobTagBit(u32(dispatch.usageBit));
   }
   u32 slot = 0;
   for (SurfaceBase* const block : dispatch.constants) {

@@ -47,7 +47,7 @@ Result RunShaderDraw(VideoDevice* device, const ShaderDraw& draw) {
   Result result = engine.BeginOperation(device, draw.operation, draw.fetchInputs);
   if (result != kResultOk) return result;
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   for (const i32 bit : draw.usageBits) {
     if (bit >= 0) writer->SetJobTagBit(u32(bit));
   }

@@ -7,7 +7,7 @@
 
 namespace roz {
 
-class ShaderPassResources;
+class IntermediateSurfaces;
 class SurfaceRing;
 struct StabilizationParams;
 
@@ -25,7 +25,7 @@ class DeinterlaceStage : public RootObject {
 
   // Draws to the stream's place in *output. Without `toOutput` the picture keeps its place and
   // size, and *output may become the source itself.
-  Result Run(VideoDevice*, ProcessingObjectCache&, FactoryObjectHolder&, VideoResource** output,
+  Result Run(VideoDevice*, ProcessingObjectCache&, DenoiseEstimatorHolder&, VideoResource** output,
              bool toOutput, StreamDesc&, StabilizationParams*);
 
   VideoResource* GetIntermediateSurface(VideoDevice*, const StreamDesc&);  // or null
@@ -50,7 +50,7 @@ class DeinterlaceStage : public RootObject {
   std::unique_ptr<MotionStatisticsFilter> motionStatistics_;  // may be null
   std::unique_ptr<SilverDcFilter> contrast_;                  // made when it is wanted
   bool isContrastOn_ = false;
-  std::unique_ptr<ShaderPassResources> resources_;
+  std::unique_ptr<IntermediateSurfaces> resources_;
 
   // Films in frames at 60 Hz
   std::unique_ptr<SurfaceRing> history_;

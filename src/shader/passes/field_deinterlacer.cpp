@@ -6,8 +6,8 @@
 #include "core/log/trace_logger.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/family/gpu_family_factory.h"
+#include "shader/passes/motion_map_deinterlacer.h"
 #include "shader/passes/shader_deinterlace_pass.h"
-#include "shader/passes/shader_pass_base.h"
 
 namespace roz {
 namespace {

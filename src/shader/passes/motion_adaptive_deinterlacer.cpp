@@ -37,12 +37,12 @@ bool MotionAdaptiveDeinterlacer::TakesPicture(const PassFieldTable& fields) {
 
 void MotionAdaptiveDeinterlacer::ReleaseResources(VideoDevice* device) {
   passes_ = {};
-  ShaderPassBase::ReleaseResources(device);
+  MotionMapDeinterlacer::ReleaseResources(device);
   isReady_ = false;
 }
 
 bool MotionAdaptiveDeinterlacer::CheckLayoutFlags(VideoDevice* device) {
-  return ShaderPassBase::CheckLayoutFlags(device) &&
+  return MotionMapDeinterlacer::CheckLayoutFlags(device) &&
          ShaderDeinterlacePass::IsAvailable(*device, DeinterlaceShader::Ma2ChromaFrame);
 }
 

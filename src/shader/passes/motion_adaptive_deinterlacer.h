@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "shader/passes/motion_map_deinterlacer.h"
 #include "shader/passes/shader_deinterlace_pass.h"
-#include "shader/passes/shader_pass_base.h"
 
 namespace roz {
 
@@ -11,7 +11,7 @@ enum class MotionMethod : u8 { Ma2, Caf7y };
 
 // Deinterlaces with shaders: out of three fields, by how much each sample has moved in the last
 // ones. It takes NV12 and YV12.
-class MotionAdaptiveDeinterlacer : public ShaderPassBase {
+class MotionAdaptiveDeinterlacer : public MotionMapDeinterlacer {
  public:
   explicit MotionAdaptiveDeinterlacer(MotionMethod);
   ~MotionAdaptiveDeinterlacer() override;

@@ -8,11 +8,11 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
-#include "decode/factory_object_holder.h"
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 
 namespace roz {
@@ -67,7 +67,7 @@ void ShaderDenoiseFilter::ResetFieldHistory() {
 // --- Whether, and how much
 
 ShaderDenoiseFilter::Choice ShaderDenoiseFilter::Choose(VideoDevice* device,
-                                                        FactoryObjectHolder& estimators) {
+                                                        DenoiseEstimatorHolder& estimators) {
   Choice choice;
   const FeatureState* const choices = device->shell->featureState.get();
   if (choices != nullptr) choice.strength = choices->GetDenoiseStrengthNormalized();
@@ -87,7 +87,7 @@ ShaderDenoiseFilter::Choice ShaderDenoiseFilter::Choose(VideoDevice* device,
 
 // --- Fields
 
-Result ShaderDenoiseFilter::DenoiseFields(VideoDevice* device, FactoryObjectHolder& estimators,
+Result ShaderDenoiseFilter::DenoiseFields(VideoDevice* device, DenoiseEstimatorHolder& estimators,
                                           PassFieldTable* table) {
   if (device == nullptr || table == nullptr) {
     ROZ_LOG(kLogVideoProcess);
@@ -139,7 +139,7 @@ SurfacePlanes* ShaderDenoiseFilter::GetField(i32 offset) const {
 
 // --- Frames
 
-Result ShaderDenoiseFilter::DenoiseFrame(VideoDevice* device, FactoryObjectHolder& estimators,
+Result ShaderDenoiseFilter::DenoiseFrame(VideoDevice* device, DenoiseEstimatorHolder& estimators,
                                          VideoResource** output, VideoResource* from,
                                          const FloatRect& toRect, const FloatRect& fromRect,
                                          bool toOutput) {

@@ -16,11 +16,11 @@ class ShaderDenoiseFilter : public RootObject {
   void ReleaseResources(VideoDevice*);
 
   // Takes the next field. From the third one on, the table names pictures without noise.
-  Result DenoiseFields(VideoDevice*, FactoryObjectHolder& estimators, PassFieldTable*);
+  Result DenoiseFields(VideoDevice*, DenoiseEstimatorHolder& estimators, PassFieldTable*);
 
   // 0 also when there is nothing to do, or no history yet. The result goes to *output or, unless
   // `toOutput`, becomes it.
-  Result DenoiseFrame(VideoDevice*, FactoryObjectHolder& estimators, VideoResource** output,
+  Result DenoiseFrame(VideoDevice*, DenoiseEstimatorHolder& estimators, VideoResource** output,
                       VideoResource* from, const FloatRect& toRect, const FloatRect& fromRect,
                       bool toOutput);
 
@@ -45,7 +45,7 @@ class ShaderDenoiseFilter : public RootObject {
   };
   static constexpr u32 kFields = 3;
 
-  Choice Choose(VideoDevice*, FactoryObjectHolder& estimators);
+  Choice Choose(VideoDevice*, DenoiseEstimatorHolder& estimators);
   Result EnsureHistory(VideoDevice*, VideoResource** pictures, u32 count, const SurfacePlanes&);
   Result PrimeFields(VideoDevice*, SurfacePlanes* field);
   SurfacePlanes* GetField(i32 offset) const;

@@ -6,7 +6,7 @@
 #include "shader/pipeline/pass_constants.h"
 #include "shader/pipeline/pipeline_rows.h"
 #include "vp/enhance/common/work_surface.h"
-#include "vp/legacy/passes/dispatch_rows.h"
+#include "vp/processor/passes/dispatch_rows.h"
 
 // Dispatches over a grid of blocks, with one block of constants about the grid and one about the
 // surfaces.

@@ -85,7 +85,7 @@ Result ShaderPipeline::Run(const PipelineCall& call) {
     ROZ_LOG(kLogVideoProcess);
     return result;
   }
-  call.device->GetAuxObject(kEngineMain)->FinishFrame(call.device);
+  call.device->GetWriter(kEngineMain)->FinishFrame(call.device);
   return kResultOk;
 }
 

@@ -20,7 +20,7 @@ ComposeGamma GetComposeGamma(VideoDevice* device) {
       (shell.capManager->QueryCurrentFeature(FeatureId::StaticGamma) & 1) == 0) {
     return {};
   }
-  device->GetAuxObject(kEngineMain)->SetJobTagBit(kGammaTag);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kGammaTag);
   const f32 breakPoint =
       shell.tweaks != nullptr
           ? shell.tweaks->GetFloat(ROZ_TWEAK("ConversionGammaBreak"), kBreakPoint)

@@ -79,7 +79,7 @@ u32 PcomComposer::ComposeFrame(VideoDevice* device, VideoResource* output, const
   if (plan.renderer == nullptr || output == nullptr || layers == nullptr || !format) {
     return kPcomFailed;
   }
-  if (variant_ == ComposeVariant::Kernels) device->GetAuxObject(kEngineMain)->FinishFrame(device);
+  if (variant_ == ComposeVariant::Kernels) device->GetWriter(kEngineMain)->FinishFrame(device);
 
   DemoteBlendedVideos(*layers);
   if (PlanFrame(device, &plan, *output, format->kind, frame, *layers) != kResultOk) {

@@ -36,11 +36,11 @@ class PcomStreamHistory : public RootObject {
 
   Result StoreFrame(VideoDevice*, VideoResource* from, const SampleDesc&);
   Result CreateProcess(VideoDevice*, const VideoResource& from,
-                       std::unique_ptr<K100VideoProcess>* process);
+                       std::unique_ptr<VideoProcessor>* process);
 
   const u32 deinterlacingMode_;  // 2 to 5
   bool isReset_ = false;
-  std::unique_ptr<K100VideoProcess> process_, comparison_;  // the latter for demonstrations
+  std::unique_ptr<VideoProcessor> process_, comparison_;  // the latter for demonstrations
 
   std::vector<std::unique_ptr<Frame>> frames_;  // the oldest one first
   u32 capacity_ = 0;

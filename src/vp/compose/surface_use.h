@@ -14,7 +14,7 @@ class SurfaceUse {
  public:
   // `list` is only memory that the caller keeps from frame to frame.
   SurfaceUse(VideoDevice* device, std::vector<VideoResource*>* list)
-      : context_(*device->GetAuxObject(kEngineMain)->context), surfaces_(*list) {
+      : context_(*device->GetWriter(kEngineMain)->context), surfaces_(*list) {
     surfaces_.clear();
   }
   ~SurfaceUse() {

@@ -79,8 +79,8 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
   if (isEmpty(rect) || isEmpty(surfaceRect_)) return kPcomOk;
 
   FloatRect place = rect;
-  if (view == 1 && to->IsHostFlagged()) {  // below the first one
-    const f32 offset = f32(to->GetHostValue15());
+  if (view == 1 && to->IsStereo()) {  // below the first one
+    const f32 offset = f32(to->GetRightViewOffset());
     place.top = surfaceRect_.top + offset;
     place.bottom = surfaceRect_.bottom + offset;
   }

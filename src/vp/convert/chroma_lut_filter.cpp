@@ -8,7 +8,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/legacy/color/color_switches.h"
+#include "vp/processor/color/color_switches.h"
 
 namespace roz {
 namespace {
@@ -39,7 +39,7 @@ Result ChromaLutFilter::Execute(VideoDevice* device, VideoResource* to, VideoRes
   if (result == kResultOk) result = CopyResults(device);
   if (result != kResultOk) return result;
 
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (changesHues) writer->SetJobTagBit(kLookupTag);
   if (switches.blueStretch) writer->SetJobTagBit(kBlueStretchTag);
   const u32 operation = !changesHues ? kBlueStretch : switches.blueStretch ? kBoth : kLookup;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
-#include "vp/legacy/color/coefficient_work_item.h"
+#include "vp/processor/color/coefficient_work_item.h"
 
 namespace roz {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/legacy/passes/render_helper_filter.h"
+#include "vp/processor/passes/render_helper_filter.h"
 
 namespace roz {
 

@@ -11,7 +11,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/enhance/passes/picture_kernels.h"
-#include "vp/legacy/field_pairing.h"
+#include "vp/processor/field_pairing.h"
 
 namespace roz {
 

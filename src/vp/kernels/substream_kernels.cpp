@@ -27,7 +27,7 @@ Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height)
   if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
   if (!RunOver(launch, width, height)) return kResultFailed;
-  if (CommandWriter* const writer = device->GetAuxObject(kEngineMain)) writer->FinishFrame(device);
+  if (CommandWriter* const writer = device->GetWriter(kEngineMain)) writer->FinishFrame(device);
   return kResultOk;
 }
 

@@ -8,8 +8,8 @@
 #include "vp/enhance/adaptivity/mnr_parameters.h"
 #include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/passes/picture_shaders.h"
-#include "vp/legacy/passes/dispatch_rows.h"
 #include "vp/operations/operation_row.h"
+#include "vp/processor/passes/dispatch_rows.h"
 
 // Single passes of the filters that analyse and enhance pictures, each with its constants.
 namespace roz {

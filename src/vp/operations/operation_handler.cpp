@@ -68,7 +68,7 @@ Result VpOperationHandler::PerformOperation(VideoDevice* device, u32 operation, 
     return kResultFailed;
   }
   const Result result = row != nullptr ? row->run(call) : ShaderPipeline::Run(call);
-  if (result == kResultOk) device->GetAuxObject(kEngineMain)->FinishFrame(device);
+  if (result == kResultOk) device->GetWriter(kEngineMain)->FinishFrame(device);
   return result;
 }
 

@@ -2,8 +2,8 @@
 
 #include "core/float_rect.h"
 #include "vp/enhance/common/shader_pass.h"
-#include "vp/legacy/contrast/dynamic_contrast_filter.h"
-#include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/plane_layout_converter.h"
+#include "vp/processor/contrast/dynamic_contrast_filter.h"
 
 namespace roz {
 
@@ -48,7 +48,7 @@ class SilverDcFilter : public RootObject {
   bool hasHistory_ = false;
   u32 frameCount_ = 0;  // since the history began
 
-  ComputePassCache planes_;
+  PlaneLayoutConverter planes_;
   DynamicContrastFilter contrast_;
   ConstantBlock threads_, constants_;
   WorkSurface history_[2], histograms_[2];  // in turns

@@ -158,7 +158,7 @@ Result LaunchWarpFuse(VideoDevice* device, const WarpFusion& fusion, u32 plane) 
       fusion.to == nullptr || fusion.overlay == nullptr || !HasExtent(fusion.rect)) {
     return kResultFailed;
   }
-  device->GetAuxObject(kEngineMain)->SetJobTagBit(kUsageBit);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kUsageBit);
 
   const SurfaceBase& first = *fusion.frames[0];
   const f32(&rows)[2][4] = fusion.transforms[0].rows;

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "core/adapter/platform_info.h"
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
 #include "d3d9/device/engine_clocks.h"
@@ -16,7 +16,7 @@ namespace {
 class EnginePower : public AdapterTest {
  protected:
   EnginePower() {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     power.Initialize(&device);
     requests.clear();
   }

@@ -174,7 +174,7 @@ TEST_F(PlatformInfoTest, TakesTheHostsClocksInTheirUnit) {
     EXPECT_EQ(platform.GetCachedClocks(&device, &engine, &memory), 1u);
     EXPECT_EQ(engine, row.engine);
     EXPECT_EQ(memory, row.memory);
-    EXPECT_EQ(device.QueryKmdPair(&engine, &memory), 1u);
+    EXPECT_EQ(device.GetAllowedClocks(&engine, &memory), 1u);
     EXPECT_EQ(memory, row.memory);
   }
   platform.adapter.clockPolicy = 0xFFFFFFFF;  // from the host

@@ -5,7 +5,7 @@
 #include <array>
 
 #include "core/adapter/platform_info.h"
-#include "core/device/kind_id_table.h"
+#include "core/device/engine_use_ids.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -54,9 +54,9 @@ TEST(DeviceContext, ReopenKeepsTheUses) {
   EXPECT_EQ(context.Release(), 0u);
 }
 
-TEST(KindIdTable, HandsOutEachIdOnce) {
+TEST(EngineUseIds, HandsOutEachIdOnce) {
   FakeVideoDevice device;
-  KindIdTable table(&device);
+  EngineUseIds table(&device);
   EXPECT_FALSE(table.IsKindSupported(kEngineDecoder));
   device.shell->platform->allowsEngineIds = true;
   EXPECT_TRUE(table.IsKindSupported(kEngineDecoder));

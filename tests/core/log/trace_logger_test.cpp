@@ -146,13 +146,13 @@ TEST_F(TraceLoggerTest, DecoderLevelsLiveAsLongAsADevice) {
   first.ApplyLogLevels();
   second.ApplyLogLevels();
   first.ReleaseLogLevels();
-  EXPECT_TRUE(TestDecoderLogLevel(1, 5));
-  EXPECT_FALSE(TestDecoderLogLevel(2, 5));
-  EXPECT_FALSE(TestDecoderLogLevel(1, 6));
+  EXPECT_TRUE(IsDumpWanted(1, 5));
+  EXPECT_FALSE(IsDumpWanted(2, 5));
+  EXPECT_FALSE(IsDumpWanted(1, 6));
   EXPECT_TRUE(TestVpLogLevel(6, 0));
   EXPECT_FALSE(TestVpLogLevel(0xFF, 5));
   second.ReleaseLogLevels();
-  EXPECT_FALSE(TestDecoderLogLevel(1, 5));
+  EXPECT_FALSE(IsDumpWanted(1, 5));
 }
 
 }  // namespace

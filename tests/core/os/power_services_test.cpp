@@ -4,8 +4,8 @@
 
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
+#include "core/registry/notification_receiver.h"
 #include "core/registry/service_registry.h"
-#include "core/registry/slot_table_base.h"
 #include "core/settings/driver_settings.h"
 #include "standin/machine.h"
 
@@ -30,9 +30,9 @@ constexpr Guid kMultimedia = {
     0x9596FB26, 0x9850, 0x41FD, {0xAC, 0x3E, 0xF7, 0xC3, 0xC0, 0x0A, 0xFD, 0x4B}};
 
 // Keeps what a device would hear.
-struct Receiver : SlotTableBase {
-  Receiver() { AttachObject(this, nullptr, kRegistryPower); }
-  ~Receiver() override { DetachObject(this, nullptr, kRegistryPower); }
+struct Receiver : NotificationReceiver {
+  Receiver() { AttachObject(this, nullptr, kNotifyPower); }
+  ~Receiver() override { DetachObject(this, nullptr, kNotifyPower); }
   void HandleNotification(DeviceNotification& notification) override {
     ++count;
     last = *notification.power;

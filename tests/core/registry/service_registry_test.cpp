@@ -13,7 +13,7 @@
 namespace roz {
 namespace {
 
-struct Receiver : SlotTableBase {
+struct Receiver : NotificationReceiver {
   void HandleNotification(DeviceNotification& notification) override {
     targets.push_back(notification.target);
     if (onNotification) onNotification(notification);
@@ -42,66 +42,66 @@ TEST(HandleTable, ReusesNumbersOnlyAfterTheUnusedOnes) {
 TEST(ServiceRegistry, DeliversToTheOwnersThatAreMeant) {
   FakeVideoDevice a, b;
   Receiver both, onlyB;
-  AttachObject(&both, &a, kRegistryUnderlayState);
-  AttachObject(&both, &b, kRegistryUnderlayState);
-  AttachObject(&onlyB, &b, kRegistryUnderlayState);
-  AttachObject(&onlyB, &b, kRegistryUnderlayReset);
+  AttachObject(&both, &a, kNotifyUnderlayState);
+  AttachObject(&both, &b, kNotifyUnderlayState);
+  AttachObject(&onlyB, &b, kNotifyUnderlayState);
+  AttachObject(&onlyB, &b, kNotifyUnderlayReset);
 
-  DeviceNotification everybody = {.kind = kRegistryUnderlayState};
+  DeviceNotification everybody = {.kind = kNotifyUnderlayState};
   PostDeviceRequest(everybody);
   EXPECT_EQ(everybody.target, nullptr);
   EXPECT_EQ(both.targets, (Targets{&a, &b}));
   EXPECT_EQ(onlyB.targets, Targets{&b});
 
-  DeviceNotification forA = {.kind = kRegistryUnderlayState, .target = &a};
+  DeviceNotification forA = {.kind = kNotifyUnderlayState, .target = &a};
   PostDeviceRequest(forA);
   EXPECT_EQ(both.targets, (Targets{&a, &b, &a}));
   EXPECT_EQ(onlyB.targets, Targets{&b});
 
-  DetachObject(&both, &a, kRegistryUnderlayState);
-  DetachObject(&both, &a, kRegistryUnderlayState);
+  DetachObject(&both, &a, kNotifyUnderlayState);
+  DetachObject(&both, &a, kNotifyUnderlayState);
   PostDeviceRequest(everybody);
   EXPECT_EQ(both.targets, (Targets{&a, &b, &a, &b}));
 
-  DetachObject(&both, &b, kRegistryUnderlayState);
-  EXPECT_EQ(both.GetSlot(kRegistryUnderlayState), kNoSlot);
-  DetachObject(&onlyB, &b, kRegistryUnderlayState);
-  DetachObject(&onlyB, &b, kRegistryUnderlayReset);
+  DetachObject(&both, &b, kNotifyUnderlayState);
+  EXPECT_EQ(both.GetSlot(kNotifyUnderlayState), kNoSlot);
+  DetachObject(&onlyB, &b, kNotifyUnderlayState);
+  DetachObject(&onlyB, &b, kNotifyUnderlayReset);
 }
 
 TEST(ServiceRegistry, ReceiversMayAttachAndDetach) {
   FakeVideoDevice device;
   Receiver first, second;
   std::vector<Receiver> added(120);  // the table grows meanwhile
-  AttachObject(&first, &device, kRegistryUnderlayReset);
-  AttachObject(&second, &device, kRegistryUnderlayReset);
+  AttachObject(&first, &device, kNotifyUnderlayReset);
+  AttachObject(&second, &device, kNotifyUnderlayReset);
   first.onNotification = [&](DeviceNotification&) {
-    DetachObject(&first, &device, kRegistryUnderlayReset);
-    DetachObject(&second, &device, kRegistryUnderlayReset);
-    for (Receiver& object : added) AttachObject(&object, &device, kRegistryUnderlayReset);
+    DetachObject(&first, &device, kNotifyUnderlayReset);
+    DetachObject(&second, &device, kNotifyUnderlayReset);
+    for (Receiver& object : added) AttachObject(&object, &device, kNotifyUnderlayReset);
   };
-  DeviceNotification notification = {.kind = kRegistryUnderlayReset};
+  DeviceNotification notification = {.kind = kNotifyUnderlayReset};
   PostDeviceRequest(notification);
   EXPECT_EQ(first.targets.size(), 1u);
   EXPECT_TRUE(second.targets.empty());
-  for (Receiver& object : added) DetachObject(&object, &device, kRegistryUnderlayReset);
+  for (Receiver& object : added) DetachObject(&object, &device, kNotifyUnderlayReset);
 }
 
 // Hands what it hears to the device, as decoders and processors do.
 struct GuardedObject : Receiver {
-  GuardedObject(VideoDevice* device, RegistryKind kind) : device(device), kind(kind) {
+  GuardedObject(VideoDevice* device, NotificationKind kind) : device(device), kind(kind) {
     onNotification = [device](DeviceNotification& heard) { device->SetEventState(heard); };
     AttachObject(this, device, kind);
   }
   ~GuardedObject() override { DetachObject(this, device, kind); }
   VideoDevice* const device;
-  const RegistryKind kind;
+  const NotificationKind kind;
 };
 
 TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
   constexpr u32 kRounds = 200;
   FakeVideoDevice device;
-  for (const RegistryKind kind : {kRegistryBlt, kRegistryDecodeEndFrame, kRegistryDecodeCreate}) {
+  for (const NotificationKind kind : {kNotifyBlt, kNotifyDecodeEndFrame, kNotifyDecodeCreate}) {
     const GuardedObject filed(&device, kind);
     u32 inside = 0, overlaps = 0, done = 0;  // unguarded on purpose
     const auto work = [&] {
@@ -125,22 +125,22 @@ TEST(ScopedDeviceGuard, OperationsOfOneKindNeverOverlap) {
 
 TEST(ScopedDeviceGuard, EndsAlsoWithoutTheObjectThatHeardItBegin) {
   FakeVideoDevice device;
-  auto filed = std::make_unique<GuardedObject>(&device, kRegistryDecodeCreate);
+  auto filed = std::make_unique<GuardedObject>(&device, kNotifyDecodeCreate);
   Receiver watcher;
   std::vector<bool> heard;
   watcher.onNotification = [&](DeviceNotification& now) { heard.push_back(now.busy); };
-  AttachObject(&watcher, &device, kRegistryDecodeCreate);
+  AttachObject(&watcher, &device, kNotifyDecodeCreate);
   {
-    const ScopedDeviceGuard guard(&device, kRegistryDecodeCreate);
+    const ScopedDeviceGuard guard(&device, kNotifyDecodeCreate);
     filed.reset();
     // The host comes back into the library before the operation has ended.
-    const ScopedDeviceGuard nested(&device, kRegistryDecodeCreate);
-    const ScopedDeviceGuard otherKind(&device, kRegistryBlt);
+    const ScopedDeviceGuard nested(&device, kNotifyDecodeCreate);
+    const ScopedDeviceGuard otherKind(&device, kNotifyBlt);
   }
   EXPECT_EQ(heard, (std::vector<bool>{true, false}));
-  { const ScopedDeviceGuard next(&device, kRegistryDecodeCreate); }
+  { const ScopedDeviceGuard next(&device, kNotifyDecodeCreate); }
   EXPECT_EQ(heard.size(), 4u);
-  DetachObject(&watcher, &device, kRegistryDecodeCreate);
+  DetachObject(&watcher, &device, kNotifyDecodeCreate);
 }
 
 }  // namespace

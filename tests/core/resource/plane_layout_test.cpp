@@ -56,7 +56,7 @@ class KnownLayout : public SurfaceLayout {
   Result ComputeLayout(VideoDevice*, const SurfaceDescription& description,
                        LayoutInfo* out) override {
     if (fails) return kResultFailed;
-    *out = {.tileMode = 7, .tileModeB = 10, .tileInfo = 0x2000, .secondTileInfo = 0x2001};
+    *out = {.tileMode = 7, .swizzleMode = 10, .tileInfo = 0x2000, .secondTileInfo = 0x2001};
     out->pitch = 64;
     out->height = 64;
     out->planeSize = 0x1000;

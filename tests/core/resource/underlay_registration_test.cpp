@@ -43,7 +43,7 @@ class Underlay : public testing::Test {
     created->underlayCandidateA = created->underlayCandidateB = true;
     return created;
   }
-  void Post(RegistryKind kind, u32 state) {
+  void Post(NotificationKind kind, u32 state) {
     DeviceNotification notification = {.kind = kind, .value = state};
     PostDeviceRequest(notification);
   }
@@ -65,9 +65,9 @@ TEST_F(Underlay, ReportsEachStateOnce) {
   resource->UpdateUnderlay(&device, false);
   GetNotifier().fails = false;
   for (u32 i = 0; i < 2; ++i) resource->UpdateUnderlay(&device, false);
-  Post(kRegistryUnderlayState, kUnderlayPermitted);
+  Post(kNotifyUnderlayState, kUnderlayPermitted);
   resource->UpdateUnderlay(&device, false);
-  Post(kRegistryUnderlayReset, 5);
+  Post(kNotifyUnderlayReset, 5);
   resource->UpdateUnderlay(&device, false);
   resource->UpdateUnderlay(&device, true);
   EXPECT_EQ(GetNotifier().states, (std::vector<u32>{kUnderlayRefused, kUnderlayPermitted, 5}));
@@ -94,7 +94,7 @@ TEST_F(Underlay, OnlyWhereItCanBeShown) {
 TEST_F(Underlay, HearsNothingWhenNotificationsAreOff) {
   device.SetSetting(kSetting_EnableUnderlayEvents, 0);
   ASSERT_EQ(resource->EnsureUnderlayRegistration(&device), kResultOk);
-  Post(kRegistryUnderlayState, 5);
+  Post(kNotifyUnderlayState, 5);
   EXPECT_EQ(resource->GetUnderlayRegistration()->GetState(), kUnderlayRefused);
 }
 
@@ -102,7 +102,7 @@ TEST_F(Underlay, HearsNothingAfterItsEnd) {
   ASSERT_EQ(resource->EnsureUnderlayRegistration(&device), kResultOk);
   UnderlayRegistration* const registration = resource->GetUnderlayRegistration();
   registration->Unregister(&device);
-  Post(kRegistryUnderlayState, 5);
+  Post(kNotifyUnderlayState, 5);
   EXPECT_EQ(registration->GetState(), kUnderlayRefused);
 }
 

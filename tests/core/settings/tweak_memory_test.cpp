@@ -90,12 +90,12 @@ TEST_F(TweakMemoryTest, StaysClosedUnlessItIsWantedAndThere) {
   EXPECT_EQ(tweaks_.GetFloat(ROZ_TWEAK("Strength"), 1), 1);
 }
 
-TEST(UnscrambleSettingName, NeedsANameAndRoomForAllOfIt) {
+TEST(StripNameMarker, NeedsANameAndRoomForAllOfIt) {
   char out[16] = "old";
-  EXPECT_EQ(UnscrambleSettingName(out, ROZ_TWEAK(""), sizeof(out)), 0u);
-  EXPECT_EQ(UnscrambleSettingName(out, ROZ_TWEAK("Name"), sizeof(out)), 0u);
+  EXPECT_EQ(StripNameMarker(out, ROZ_TWEAK(""), sizeof(out)), 0u);
+  EXPECT_EQ(StripNameMarker(out, ROZ_TWEAK("Name"), sizeof(out)), 0u);
   EXPECT_STREQ(out, "old");
-  EXPECT_EQ(UnscrambleSettingName(out, ROZ_TWEAK("Nam"), sizeof(out)), 3u);
+  EXPECT_EQ(StripNameMarker(out, ROZ_TWEAK("Nam"), sizeof(out)), 3u);
   EXPECT_STREQ(out, "Nam");
 }
 

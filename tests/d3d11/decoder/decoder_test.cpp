@@ -155,7 +155,7 @@ TEST(Dx11Decoder, RefusalsLeaveNothing) {
     EXPECT_EQ(decoding.player.decoder.object, nullptr);
     EXPECT_EQ(decoding.host.CountObjects(), objects);
     // A listener that was left behind would be called here.
-    DeviceNotification notice = {.kind = kRegistryDecodeCreate, .target = decoding.host.device};
+    DeviceNotification notice = {.kind = kNotifyDecodeCreate, .target = decoding.host.device};
     PostDeviceRequest(notice);
   }
   EXPECT_EQ(decoding.Create({mpeg2, 720, 576, kNv12}), kHrOk);

@@ -185,7 +185,7 @@ TEST_F(Dx11Resources, AreDescribedToTheHost) {
 
 TEST_F(Dx11Resources, GetRoomForTheStackedLayoutWhenAsked) {
   Set(kSetting_DxxOverrideAllocationSize, 1);
-  host.device->surfaceLayout->tilingOverrideA = true;
+  host.device->surfaceLayout->tilesNv12 = true;
   Dx11Resource* const resource = host.CreateResource(kDxgiNv12, 64, 32);
   ASSERT_NE(resource, nullptr);
   EXPECT_TRUE(resource->tiledLayoutAvailable);

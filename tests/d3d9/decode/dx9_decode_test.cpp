@@ -74,7 +74,7 @@ TEST(Dx9Decoder, IsRefusedOrEmptyWhereItCantDecode) {
     player.DestroyDecoder();
     EXPECT_EQ(decoding.host.CountObjects(), objects);
     // A listener that was left behind would be called here.
-    DeviceNotification notice = {.kind = kRegistryDecodeCreate, .target = decoding.host.device};
+    DeviceNotification notice = {.kind = kNotifyDecodeCreate, .target = decoding.host.device};
     PostDeviceRequest(notice);
   }
   EXPECT_EQ(decoding.host.Call<D3DDDIARG_CREATEDECODEDEVICE>(69, nullptr), kHrFail);

@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "core/resource/resource_create_desc.h"
 #include "d3d9/decode/decode_buffer_view.h"
@@ -25,7 +25,7 @@ namespace roz {
 class DecodeSession {
  public:
   explicit DecodeSession(GpuVariant variant) : device(variant), block(device.memory, variant) {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     device.deviceOptions->Initialize(*device.shell);
     traits = DecodeFamilyTraits(*device.shell->familyCaps);
     device.AddWriter(traits.GetDecodeEngine());

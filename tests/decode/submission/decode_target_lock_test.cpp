@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_submission.h"
@@ -20,7 +20,7 @@ namespace {
 class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
  protected:
   DecodeTargetLockTest() {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     device.deviceOptions->adtGartSurfaces = 2;
     device.AddWriter(kEngineDecoder);
     device.AddWriter(kEngineDecoderNew);

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/adapter/platform_info.h"
-#include "core/device/device_options.h"
+#include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_direct_submission.h"
@@ -46,7 +46,7 @@ class RecordingSurface : public SurfaceBase {
 class SubmissionTest : public testing::Test {
  protected:
   SubmissionTest() {
-    device.deviceOptions = std::make_unique<DeviceOptions>();
+    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     for (const EngineKind kind : {kEngineDecoder, kEngineMjpeg}) device.AddWriter(kind);
   }
 
@@ -65,7 +65,7 @@ class SubmissionTest : public testing::Test {
   void Close(KdxSubmissionBase& submission) {
     EXPECT_EQ(submission.Close(&device, handle, hostReference), kResultOk);
     for (const EngineKind kind : {kEngineDecoder, kEngineMjpeg}) {
-      EXPECT_EQ(device.GetAuxObject(kind)->context->nesting, 0u);
+      EXPECT_EQ(device.GetWriter(kind)->context->nesting, 0u);
     }
   }
 
@@ -204,9 +204,9 @@ TEST_F(SubmissionTest, PacketsListTheBuffers) {
 
 TEST_F(SubmissionTest, DirectSubmissionTakesPicturesOnly) {
   KdxDirectSubmission submission{DecodeFamilyTraits()};
-  device.GetAuxObject(kEngineMjpeg)->context->Acquire();
+  device.GetWriter(kEngineMjpeg)->context->Acquire();
   Open(submission);
-  EXPECT_EQ(device.GetAuxObject(kEngineMjpeg)->context->nesting, 2u);
+  EXPECT_EQ(device.GetWriter(kEngineMjpeg)->context->nesting, 2u);
   DecodeSubmission work = {.messageBuffer = Create(),
                            .bitstreamBuffer = Create(),
                            .bitstreamOffset = 64,
@@ -232,7 +232,7 @@ TEST_F(SubmissionTest, DirectSubmissionTakesPicturesOnly) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   EXPECT_EQ(submission.SetAuxBufferFormat(&device, nullptr, ResourceFormat::NV12, 1, 64, 0),
             kResultFailed);
-  device.GetAuxObject(kEngineMjpeg)->context->Release();
+  device.GetWriter(kEngineMjpeg)->context->Release();
   Close(submission);
 }
 

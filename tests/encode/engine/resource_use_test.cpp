@@ -38,7 +38,7 @@ struct ResourceUseTest : testing::Test {
   ResourceUseTest() {
     auto owned = std::make_unique<ProtectedContext>(device, kEngineMain);
     context = owned.get();
-    device.GetAuxObject(kEngineMain)->context = std::move(owned);
+    device.GetWriter(kEngineMain)->context = std::move(owned);
     device.resourceAccess = std::make_unique<CountedAccess>();
     access = static_cast<CountedAccess*>(device.resourceAccess.get());
     for (VideoResource** const picture : {&own, &theirs}) {

@@ -10,10 +10,10 @@
 #include "encode/interface/create_encode_factory.h"
 #include "encode/interface/legacy_hevc_factory.h"
 #include "encode/xep/legacy/legacy_hevc_session.h"
+#include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"
 #include "encode/xep/property/legacy_hevc_properties.h"
-#include "encode/xep/property/third_properties.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
@@ -383,12 +383,12 @@ TEST(PropertyCommandsTest, TheThirdTypeDescribesItsOutput) {
                         {1, 4, 1, {{1, 0, 510}}}}) {
     Encoder encoder(kThird);
     ASSERT_EQ(encoder.Create(), kEncodeOk);
-    encoder.Set(ThirdProperty::PictureWidth, ValueType::Unsigned, 1920);
-    encoder.Set(ThirdProperty::PictureHeight, ValueType::Unsigned, 1080);
-    ASSERT_EQ(encoder.Set(ThirdProperty::Codec, ValueType::Unsigned, c.codec), kEncodeOk);
-    ASSERT_EQ(encoder.Set(ThirdProperty::Granularity, ValueType::Unsigned, c.granularity),
+    encoder.Set(AnalysisProperty::PictureWidth, ValueType::Unsigned, 1920);
+    encoder.Set(AnalysisProperty::PictureHeight, ValueType::Unsigned, 1080);
+    ASSERT_EQ(encoder.Set(AnalysisProperty::Codec, ValueType::Unsigned, c.codec), kEncodeOk);
+    ASSERT_EQ(encoder.Set(AnalysisProperty::Granularity, ValueType::Unsigned, c.granularity),
               kEncodeOk);
-    ASSERT_EQ(encoder.Set(ThirdProperty::OutputKinds, ValueType::Unsigned, c.kinds), kEncodeOk);
+    ASSERT_EQ(encoder.Set(AnalysisProperty::OutputKinds, ValueType::Unsigned, c.kinds), kEncodeOk);
     OutputRegion regions[3];
     u32 count = 0;
     EXPECT_EQ(encoder.Run(10, {Encoder::At(regions), Encoder::At(&count)}), kEncodeFailed);
@@ -407,12 +407,13 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
   ASSERT_EQ(encoder.Create(), kEncodeOk);
   ASSERT_EQ(encoder.SetState(1), kEncodeOk);
   EXPECT_EQ(encoder.Run(11), kEncodeFailed);  // it has none
-  for (const u32 id : {ThirdProperty::InputPictureResource, ThirdProperty::SecondPictureResource,
-                       ThirdProperty::OutputBufferResource}) {
+  for (const u32 id :
+       {AnalysisProperty::InputPictureResource, AnalysisProperty::SecondPictureResource,
+        AnalysisProperty::OutputBufferResource}) {
     ASSERT_EQ(encoder.Set(id, ValueType::Resource, 0), kEncodeOk);
   }
   constexpr u32 kQp = 37;
-  ASSERT_EQ(encoder.Set(ThirdProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
+  ASSERT_EQ(encoder.Set(AnalysisProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
   encoder.device.commandSpaceIsFull = true;
   EXPECT_EQ(encoder.Run(11), kEncodeFailed);
   encoder.device.commandSpaceIsFull = false;

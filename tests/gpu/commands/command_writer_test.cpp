@@ -79,14 +79,14 @@ const PacketCase kPackets[] = {
     {"ShRegisters",
      [](CommandWriter& w, VideoDevice* d) {
        w.SetShRegisters(d, 0x2E07, kData, 3);
-       w.skipTrailer = true;
+       w.isCompute = true;
        w.SetShRegisters(d, 0x2E07, kData, 3);
      },
      {{k110a, {0xC0037600, 0x207, 0xD0, 0xD1, 0xD2, 0xC0037602, 0x207, 0xD0, 0xD1, 0xD2}}}},
     {"ShRegisterOffset",
      [](CommandWriter& w, VideoDevice* d) {
        w.SetShRegisterOffset(d, 0x2C0C, 0xFFC00120);
-       w.skipTrailer = true;
+       w.isCompute = true;
        w.SetShRegisterOffset(d, 0x2E40, 0x120, 2);
      },
      {{k130c, {0xC0027700, 0xC, 0x120, 0, 0xC0027702, 0x240, 0x120, 0x20000}}}},
@@ -117,7 +117,7 @@ const PacketCase kPackets[] = {
      {{k110a, {0xC0002A00, 1, 0xC0002F00, 3, 0xC0012D00, 4, 2}}}},
     {"Dispatch",
      [](CommandWriter& w, VideoDevice* d) {
-       w.skipTrailer = true;
+       w.isCompute = true;
        w.SetComputeThreadGroupSize(d, 8, 0x10004, 1);
        w.SetComputeResourceLimits(d, 0x1020, 0x300);
        w.Dispatch(d, 5, 6, 7);
@@ -134,7 +134,7 @@ const PacketCase kPackets[] = {
       {k143c, {0xC0065800, 0x80000003, 0x40, 0, 0x1000, 0, 10, 0}, {kSyncMark}}}},
     {"FlushCachesOfComputeWork",
      [](CommandWriter& w, VideoDevice* d) {
-       w.skipTrailer = true;
+       w.isCompute = true;
        w.FlushCaches(d);
      },
      {{k110a, {0xC0034300, 0xAEE87FC3, 0xFFFFFFFF, 0, 10}, {kSyncMark}},
@@ -306,7 +306,7 @@ class Packets : public testing::TestWithParam<PacketCase> {
     device.shell->familyCaps->decoderInstance = 1;
     device.commandSpaceWords = space;
     CommandWriter* writer = device.AddWriter(kEngineRegisterJobs);
-    writer->Initialize(1, true);
+    writer->Begin(1, true);
     GetParam().write(*writer, &device);
     writer->Flush();
     return device.submissions.empty() ? Submission() : device.submissions[0];
@@ -362,7 +362,7 @@ TEST(CommandWriter, LeavesADecoderAloneThatHasNoRegisters) {
   FakeVideoDevice device(k141b);
   device.shell->familyCaps->decoderInstance = 2;
   CommandWriter* writer = device.AddWriter(kEngineDecoder);
-  writer->Initialize(10, true);
+  writer->Begin(10, true);
   writer->StartDecoder(&device);
   writer->Flush();
   EXPECT_TRUE(device.submissions.empty());
@@ -403,11 +403,11 @@ TEST_P(Road, TheHostGetsTheWordsOfABatchInOrder) {
   FakeVideoDevice device(road.variant);
   device.shell->platform->adapter.primaryConfigWord = 0x1234;
   device.bltProfilingOptions.profiling = 4;
-  CommandWriter* writer = device.GetAuxObject(kEngineMain);
+  CommandWriter* writer = device.GetWriter(kEngineMain);
 
   Words preamble;
   for (u32 frame = 0; frame < 2; ++frame) {
-    writer->Initialize(100, true);
+    writer->Begin(100, true);
     writer->SetPrimitiveType(&device, 4);
     writer->DrawAuto(&device, 3);
     EXPECT_EQ(device.submissions.size(), frame);
@@ -433,7 +433,7 @@ TEST_P(Road, TheHostGetsTheWordsOfABatchInOrder) {
     EXPECT_EQ(preamble, Words(words.begin(), drawing));
   }
 
-  writer->Initialize(100, false);
+  writer->Begin(100, false);
   writer->DrawAuto(&device, 3);
   writer->Flush();
   EXPECT_EQ(device.submissions[2].words, (Words{0xC0012D00, 3, 2}));
@@ -475,11 +475,11 @@ TEST(CommandWriter, ComputeWorkHasAPreambleOfItsOwn) {
   for (const auto& [variant, state] : cases) {
     SCOPED_TRACE(u32(variant));
     FakeVideoDevice device(variant);
-    CommandWriter* writer = device.GetAuxObject(kEngineMain);
+    CommandWriter* writer = device.GetWriter(kEngineMain);
     for (const bool clearsUserData : {false, true}) {
       device.shell->platform->adapter.clearsUserData = clearsUserData;
-      writer->Initialize(10, true);
-      writer->skipTrailer = true;
+      writer->Begin(10, true);
+      writer->isCompute = true;
       writer->Dispatch(&device, 1, 1, 1);
       writer->Flush();
       const Words& words = device.submissions.back().words;
@@ -503,13 +503,13 @@ class OnTheGpu : public testing::TestWithParam<GpuVariant> {
   }
 
   FakeVideoDevice device{GetParam()};
-  CommandWriter* const writer = device.GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device.GetWriter(kEngineMain);
 };
 
 TEST_P(OnTheGpu, TimestampsReachTheirSlot) {
   VideoResource* buffer = MakeBuffer(1);
   const u64* slots = reinterpret_cast<u64*>(device.GetPixels(buffer));
-  writer->Initialize(100, true);
+  writer->Begin(100, true);
   writer->WriteTimestamp(&device, buffer, 3);
   writer->WriteTimestamp(&device, buffer, 4);
   writer->Flush();
@@ -530,7 +530,7 @@ TEST_P(OnTheGpu, LongTransfersArriveWhole) {
 
   const SurfaceBase* fromPlane = from->GetPlaneSet(kFrame)->GetPlane(0);
   const SurfaceBase* toPlane = to->GetPlaneSet(kFrame)->GetPlane(0);
-  writer->Initialize(100, true);
+  writer->Begin(100, true);
   writer->DmaTransfer(&device, toPlane->allocation, toPlane->GetGpuAddress(), fromPlane->allocation,
                       fromPlane->GetGpuAddress(), kBytes);
   writer->Flush();
@@ -542,7 +542,7 @@ TEST_P(OnTheGpu, LongTransfersArriveWhole) {
 
 TEST_P(OnTheGpu, TriangleDrawsPointAtTheirIndices) {
   const u32 first[] = {0, 4};
-  writer->Initialize(100, true);
+  writer->Begin(100, true);
   writer->DrawInlineTriangles(&device, first, 2);
   writer->Flush();
   const Words& words = device.submissions[0].words;
@@ -567,7 +567,7 @@ TEST(CommandWriter, TrianglesAreDrawnWithTheirIndicesOrNotAtAll) {
     device.commandSpaceWords = space;
     CommandWriter* writer = device.AddWriter(kEngineHost2);
     const u32 first[] = {0, 4};
-    writer->Initialize(1, true);
+    writer->Begin(1, true);
     writer->DrawInlineTriangles(&device, first, 2);
     writer->DrawInlineTriangles(&device, first, 0);
     writer->DrawInlineTriangles(&device, first, 0x55555556);  // 3 * count wraps to 2
@@ -580,8 +580,8 @@ TEST(CommandWriter, NoTrianglesWithoutAGpuAddressOfTheirIndices) {
   FakeVideoDevice device;
   CommandWriter* writer = device.AddWriter(kEngineHost2);
   const u32 first[] = {0};
-  writer->Initialize(100, true);
-  writer->ProcessTree(&device);
+  writer->Begin(100, true);
+  writer->Reserve(&device);
   writer->context->gpuAddress = 0;
   writer->DrawInlineTriangles(&device, first, 1);
   writer->Flush();
@@ -602,7 +602,7 @@ TEST(CommandWriter, PacketsNeitherAllocateNorLock) {
   for (const PacketCase& packet : kPackets) {
     CommandWriter writer(k130c, std::make_unique<QuietContext>(device, kEngineMain));
     EXPECT_GT(CountAllocations(), before);  // it does count
-    writer.Initialize(0x8000, true);
+    writer.Begin(0x8000, true);
     writer.context->ReserveSpace(1, 128);
     writer.WriteNopWord(&device);
 
@@ -616,7 +616,7 @@ TEST(CommandWriter, PacketsNeitherAllocateNorLock) {
 
 TEST(CommandWriter, OnlyTheMainEngineHasBuffersForConstants) {
   FakeVideoDevice device;
-  CommandWriter* writer = device.GetAuxObject(kEngineMain);
+  CommandWriter* writer = device.GetWriter(kEngineMain);
   EXPECT_EQ(writer->CreateBufferList(&device), kResultOk);
   EXPECT_NE(writer->buffers, nullptr);
   writer->ReleaseBufferList(&device);

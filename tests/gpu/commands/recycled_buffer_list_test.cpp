@@ -53,8 +53,8 @@ TEST_F(RecycledBuffers, FetchingOneLeavesTheFrameOpen) {
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   FinishFrame();
   CommandWriter& writer = *device.writers[kEngineMain];
-  writer.Initialize(10, false);
-  writer.ProcessTree(&device);
+  writer.Begin(10, false);
+  writer.Reserve(&device);
   writer.Flush();
   ASSERT_EQ(GetList().Acquire(&device), kResultOk);
   EXPECT_NE(writer.context->cpuPointer, nullptr);

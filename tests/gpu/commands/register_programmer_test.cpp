@@ -37,8 +37,8 @@ class Descriptors : public testing::Test {
   // A batch without preamble that begins at word `start` of the command buffer.
   template <typename Write>
   Submission Submit(FakeVideoDevice& device, u32 start, Write write) {
-    CommandWriter* const writer = device.GetAuxObject(kEngineMain);
-    writer->Initialize(200, false);
+    CommandWriter* const writer = device.GetWriter(kEngineMain);
+    writer->Begin(200, false);
     const Words filler(start);
     writer->WriteWords(&device, filler.data(), start);
     write();

@@ -98,9 +98,9 @@ TEST_F(ThreadTrace, AsksForRoomForAllCounters) {
   device.submissions.clear();
 
   // Once the writer knows how long its preamble is, nothing more is left for the trace.
-  CommandWriter* const writer = device.GetAuxObject(kEngineMain);
-  writer->Initialize(1000, true);
-  writer->ProcessTree(&device);
+  CommandWriter* const writer = device.GetWriter(kEngineMain);
+  writer->Begin(1000, true);
+  writer->Reserve(&device);
   writer->Flush();
   device.submissions.clear();
   device.givesOnlyWhatIsAsked = true;
@@ -109,8 +109,8 @@ TEST_F(ThreadTrace, AsksForRoomForAllCounters) {
 }
 
 TEST_F(ThreadTrace, CommandsJoinTheBatchOfAPass) {
-  CommandWriter* const writer = device.GetAuxObject(kEngineMain);
-  writer->Initialize(1000, false);
+  CommandWriter* const writer = device.GetWriter(kEngineMain);
+  writer->Begin(1000, false);
   ASSERT_EQ(trace.Start(&device, buffers, kBytes), kResultOk);
   EXPECT_TRUE(device.submissions.empty());
   writer->Flush();

@@ -8,7 +8,7 @@
 #include "gpu/family/gpu_family_factory.h"
 #include "standin/fake_device.h"
 #include "vp/enhance/denoise_strength_estimator.h"
-#include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/plane_layout_converter.h"
 #include "vp/passes/silver_dc_filter.h"
 
 namespace roz {

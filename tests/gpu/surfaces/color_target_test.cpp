@@ -170,7 +170,7 @@ TEST(ColorTarget, IsAWritableImageInComputeWork) {
   for (GpuVariant variant : {k130c, k142b, k146}) {
     SurfaceScene scene(variant);
     const Submission submission = scene.Submit(kEngineMain, [&] {
-      scene.device.GetAuxObject(kEngineMain)->skipTrailer = true;
+      scene.device.GetWriter(kEngineMain)->isCompute = true;
       scene.surface.BindColorTarget(&scene.device, 5, SurfaceFormat::RGBA8, kNumberNone, 1);
     });
     EXPECT_TRUE(submission.words.empty());

@@ -52,9 +52,9 @@ struct SurfaceScene {
   // What the action writes to an engine, with room for so many words.
   template <typename Action>
   Submission Submit(EngineKind kind, Action action, u32 words = 400) {
-    CommandWriter* const writer = device.GetAuxObject(kind);
-    writer->Initialize(words, false);
-    writer->ProcessTree(&device);
+    CommandWriter* const writer = device.GetWriter(kind);
+    writer->Begin(words, false);
+    writer->Reserve(&device);
     writer->context->capacityWords = words;
     action();
     writer->Flush();

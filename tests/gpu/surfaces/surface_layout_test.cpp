@@ -63,9 +63,9 @@ TEST(SurfaceLayout, AddressingLibraryTilesPictures) {
 
 TEST(SurfaceLayout, OnlyLaterFamiliesHaveASecondTileMode) {
   const SurfaceLayout older(GpuVariant::k130c), later(GpuVariant::k143b);
-  EXPECT_EQ(older.GetDefaultTileModeB(ResourceFormat::NV12Tiled), 0u);
-  EXPECT_EQ(later.GetDefaultTileModeB(ResourceFormat::NV12Tiled), 10u);
-  EXPECT_EQ(later.GetDefaultTileModeB(ResourceFormat::NV12), 0u);
+  EXPECT_EQ(older.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 0u);
+  EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 10u);
+  EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12), 0u);
 }
 
 }  // namespace

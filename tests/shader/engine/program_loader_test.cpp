@@ -23,8 +23,8 @@ class Loader : public testing::TestWithParam<GpuVariant> {
   void Load(const std::vector<u32>& sizes) {
     std::vector<std::vector<u8>> codes;
     std::vector<ProgramSlot> slots(sizes.size());
-    CommandWriter* const writer = device.GetAuxObject(kEngineMain);
-    writer->Initialize(500, false);
+    CommandWriter* const writer = device.GetWriter(kEngineMain);
+    writer->Begin(500, false);
     for (u32 i = 0; i < sizes.size(); ++i) {
       codes.emplace_back(sizes[i], u8(++last_));
       ASSERT_EQ(loader.LoadProgramCode(&device, codes[i], i + 1 < sizes.size(), &slots[i]),

@@ -46,7 +46,7 @@ inline void ExpectDraw(const DrawExpectation& expected) {
 
   const std::vector<u32>& words = scene.device.submissions.back().words;
   EXPECT_EQ(std::vector<u32>(words.end() - 3, words.end()), (std::vector<u32>{0xC0012D00, 4, 2}));
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(scene.device.jobTags, expected.tags);
 }
 

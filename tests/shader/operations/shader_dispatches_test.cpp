@@ -220,7 +220,7 @@ TEST_P(EveryDispatch, BindsWhatItsProgramExpects) {
   constexpr u32 kSetRegister = 0xC0017602;
   const u32 threads[] = {0x207, expected.threads[0], kSetRegister, 0x208, expected.threads[1]};
   EXPECT_FALSE(std::ranges::search(words, threads).empty());
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(scene.device.jobTags, expected.tags);
 }
 

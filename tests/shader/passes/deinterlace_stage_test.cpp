@@ -7,12 +7,12 @@
 #include "core/device/device_shell.h"
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
-#include "decode/factory_object_holder.h"
 #include "gpu/family/processing_object_cache.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
-#include "vp/legacy/stabilisation/stabilization_params.h"
+#include "vp/enhance/denoise_estimator_holder.h"
+#include "vp/processor/stabilisation/stabilization_params.h"
 
 namespace roz {
 namespace {
@@ -87,7 +87,7 @@ TEST_P(Stage, PutsTheFrameInItsPlace) {
   scene.device.surfaceBlitter = std::move(newBlitter);
   blitter.CreateOperationTable(&scene.device);
   SurfaceLayout& layout = *scene.device.surfaceLayout;
-  layout.tilingOverrideA = layout.tilingOverrideB = test.format == NV12Stacked;
+  layout.tilesNv12 = layout.tilesSharedNv12 = test.format == NV12Stacked;
   GrantedFeatures features(*scene.device.shell);
   features.Grant(FeatureId::Deinterlacing, test.method);
   features.Grant(FeatureId::DynamicContrast, test.raisesContrast ? 4 : 0);
@@ -108,7 +108,7 @@ TEST_P(Stage, PutsTheFrameInItsPlace) {
 
   DeinterlaceStage stage;
   ProcessingObjectCache cache;
-  FactoryObjectHolder estimators;
+  DenoiseEstimatorHolder estimators;
   StabilizationParams stabilization;
   ASSERT_EQ(stage.Initialize(&scene.device), kResultOk);
   for (u32 frame = 0; frame < 2; ++frame) {
@@ -142,7 +142,7 @@ TEST(StageOfFrames, ShowsThePictureWithoutItsMotion) {
   for (u32 creation = 1; creation < 20; ++creation) {
     DeinterlaceStage stage;
     ProcessingObjectCache cache;
-    FactoryObjectHolder estimators;
+    DenoiseEstimatorHolder estimators;
     StabilizationParams stabilization;
     ASSERT_EQ(stage.Initialize(&scene.device), kResultOk);
     scene.device.failCreation = creation;

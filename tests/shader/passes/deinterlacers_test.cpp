@@ -228,10 +228,10 @@ TEST_F(Deinterlacers, WriteFramesOnlyInTheLayoutForIt) {
   SurfaceLayout& layout = *scene.device.surfaceLayout;
   MotionAdaptiveDeinterlacer adaptive(MotionMethod::Ma2);
   FieldDeinterlacer shaders(FieldMethod::Bob, false), kernels(FieldMethod::Bob, true);
-  layout.tilingOverrideA = true;
-  layout.tilingOverrideB = false;
+  layout.tilesNv12 = true;
+  layout.tilesSharedNv12 = false;
   EXPECT_FALSE(adaptive.CheckLayoutFlags(&scene.device));
-  layout.tilingOverrideB = true;
+  layout.tilesSharedNv12 = true;
   EXPECT_TRUE(adaptive.CheckLayoutFlags(&scene.device));
   EXPECT_TRUE(shaders.CheckLayoutFlags(&scene.device));
   EXPECT_FALSE(kernels.CheckLayoutFlags(&scene.device)) << "they write fields";
@@ -255,7 +255,7 @@ TEST(FieldDeinterlacers, RunKernelsOnEveryPlane) {
                                   .outputFrame = output->GetPlaneSet(kFrame)};
     device.submissions.clear();
     EXPECT_EQ(deinterlacer->Execute(&device, table, {0, 0, 320, 120}, nullptr, true), kResultOk);
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     EXPECT_EQ(std::ranges::count_if(
                   device.submissions,
                   [](const Submission& submission) { return FindDispatch(submission)[0] != 0; }),

@@ -28,7 +28,7 @@ TEST(TemporalMixPass, MixesWithWhatItShowedBefore) {
   EXPECT_EQ(scene.resources->nextName, 'a') << "nobody asked for it";
   granted.Grant(FeatureId::LcdOverdrive, 1);
   EXPECT_NE(run(picture), mixed);
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(run(picture), mixed);
   EXPECT_EQ(scene.GetPixelConstants(1)[0], 0.25f);
   pass.Reset();

@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "decode/factory_object_holder.h"
 #include "gpu/commands/command_writer.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
+#include "vp/enhance/denoise_estimator_holder.h"
 
 namespace roz {
 namespace {
@@ -56,7 +56,7 @@ class DenoiseFilter : public testing::Test {
 
   PassScene scene;
   GrantedFeatures granted{*scene.device.shell};
-  FactoryObjectHolder estimators;
+  DenoiseEstimatorHolder estimators;
   ShaderDenoiseFilter filter;
   PassFieldTable table;
   u32 fieldCount = 0;
@@ -130,7 +130,7 @@ TEST_F(DenoiseFilter, HasItsEffectBySettingAndSize) {
     }
     SetStrength(test.strength);
     for (u32 i = 0; i < 2; ++i) AddField();
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     AddField();
     EXPECT_NEAR(GetDifference(), test.difference, 0.001f);
   }

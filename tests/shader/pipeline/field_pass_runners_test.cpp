@@ -91,7 +91,7 @@ TEST(FieldPasses, GiveKernelsANewMotionMap) {
     }
     EXPECT_EQ(RunFieldPass(&device, test.operation, {surfaces, test.surfaceCount}, true, false),
               kResultOk);
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::string pictures;
     for (const Submission& submission : device.submissions) {
       for (const RecordedPatch& patch : submission.patches) {

@@ -43,7 +43,7 @@ struct ComposeScene {
 
   // Rectangles in each draw since the last call.
   std::vector<u32> TakeDraws() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::vector<u32> draws;
     for (const Submission& submission : device.submissions) {
       for (u32 i = 0; i + 5 < submission.words.size(); ++i) {

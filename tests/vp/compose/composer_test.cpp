@@ -112,7 +112,7 @@ TEST(Composer, RunsKernelsInPlaceOfShaders) {
   Composition scene(GpuVariant::k130c, ComposeVariant::Kernels);
   const auto compose = [&] {
     const u32 result = scene.Compose();
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     u32 dispatches = 0;
     for (const Submission& submission : scene.device.submissions) {
       dispatches += FindDispatch(submission)[0] != 0;
@@ -156,7 +156,7 @@ TEST(Composer, ConvertsOnlyWhatLayersCover) {
     scene.Add(kPcomMainVideo, scene.Make(Format::NV12), place);
     scene.Add(kPcomRgb, scene.Make(Format::ARGB8888), place);
     EXPECT_EQ(scene.Compose(), kPcomOk);
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     const std::vector<u32> groups = FindDispatch(scene.device.submissions.back());
     return groups[0] * groups[1];
   };

@@ -228,7 +228,7 @@ TEST(PictureKernels, GetAsManyArgumentsAsTheyHave) {
     const u32 value = row.kernel == kSCDDivergence ? 256 : 1;
     const std::vector<KernelValue> values(row.values, KernelValue(value));
     EXPECT_EQ(RunPictureKernel(&pictures.device, row.kernel, surfaces, values), kResultOk);
-    pictures.device.GetAuxObject(kEngineMain)->FinishFrame(&pictures.device);
+    pictures.device.GetWriter(kEngineMain)->FinishFrame(&pictures.device);
     std::vector<u32> groups(3);
     for (const Submission& submission : pictures.device.submissions) {
       if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);
@@ -263,7 +263,7 @@ TEST(PictureKernels, WorkOnTheRegionAlone) {
     pictures.device.submissions.clear();
     EXPECT_EQ(RunPictureKernel(&pictures.device, row.kernel, surfaces, values, &row.region),
               kResultOk);
-    pictures.device.GetAuxObject(kEngineMain)->FinishFrame(&pictures.device);
+    pictures.device.GetWriter(kEngineMain)->FinishFrame(&pictures.device);
     std::vector<u32> groups;
     for (const Submission& submission : pictures.device.submissions) {
       if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);

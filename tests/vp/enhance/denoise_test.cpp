@@ -5,7 +5,6 @@
 
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
-#include "decode/factory_object_holder.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/deinterlace_pass.h"
@@ -14,6 +13,7 @@
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/passes/created_resources.h"
+#include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 
 namespace roz {
@@ -40,7 +40,7 @@ struct KernelDenoise : testing::Test {
 
   // Groups of each launch since the last time.
   std::vector<std::vector<u32>> TakeLaunches() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::vector<std::vector<u32>> launches;
     for (const Submission& submission : device.submissions) {
       if (FindDispatch(submission)[0] != 0) launches.push_back(FindDispatch(submission));
@@ -58,7 +58,7 @@ struct KernelDenoise : testing::Test {
 
   ComputeDevice device{GpuVariant::k143b};
   GrantedFeatures granted{*device.shell};
-  FactoryObjectHolder estimators;  // the family has none
+  DenoiseEstimatorHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
   std::unique_ptr<ShaderDenoiseFilter> filter =
       device.shell->factory->CreateShaderDenoiseFilter(&device);

@@ -4,18 +4,18 @@
 
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
-#include "decode/factory_object_holder.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/vp/passes/created_resources.h"
 #include "vp/enhance/common/frame_history.h"
+#include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/motion/motion_pictures.h"
-#include "vp/legacy/stabilisation/camera_shake_filter.h"
-#include "vp/legacy/stabilisation/motion_statistics_filter.h"
-#include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/plane_layout_converter.h"
+#include "vp/processor/stabilisation/camera_shake_filter.h"
+#include "vp/processor/stabilisation/motion_statistics_filter.h"
 
 namespace roz {
 namespace {
@@ -38,9 +38,9 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
   MotionStatisticsFilter statistics;
   DenoiseStrengthEstimator noise;
   ShaderDenoiseFilter denoise;
-  ComputePassCache copies;
+  PlaneLayoutConverter copies;
   FrameHistory history;
-  FactoryObjectHolder estimators;
+  DenoiseEstimatorHolder estimators;
   StabilizationParams params;
   const struct {
     const char* name;

@@ -38,7 +38,7 @@ class Pictures {
 
   // The groups of what was launched since the last call; none: zeros.
   std::vector<u32> TakeDispatch() {
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     std::vector<u32> groups(3);
     for (const Submission& submission : device.submissions) {
       if (FindDispatch(submission)[0] != 0) groups = FindDispatch(submission);

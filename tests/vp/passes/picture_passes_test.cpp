@@ -7,7 +7,7 @@
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/passes/created_resources.h"
-#include "vp/passes/compute_pass_cache.h"
+#include "vp/passes/plane_layout_converter.h"
 #include "vp/passes/scene_change_detector.h"
 #include "vp/passes/silver_dc_filter.h"
 
@@ -45,7 +45,7 @@ struct ConvertedStreams : PicturePasses {
     return scene.TakeLog();
   }
 
-  ComputePassCache cache;
+  PlaneLayoutConverter cache;
   SampleDesc samples[3];
   StreamDesc streams;
 };
@@ -104,12 +104,12 @@ TEST_F(ConvertedStreams, ComeBackAfterAFailure) {
 }
 
 TEST_F(PicturePasses, ConvertBetweenDepths) {
-  ComputePassCache cache;
+  PlaneLayoutConverter cache;
   VideoResource* const deep = scene.AddPicture(P010, 1920, 1080, "Dd");
   VideoResource* const plain = scene.AddPicture(NV12, 1920, 1080, "Pp");
   EXPECT_EQ(cache.ConvertPlanes(device, deep, plain), kResultOk);
   EXPECT_EQ(scene.TakeLog(), "0P.1 >0D.31.auto ~D 0p.7 >0d.31.auto ~d");
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(device);
   EXPECT_EQ(cache.ConvertPlanes(device, plain, deep), kResultOk);
   EXPECT_EQ(scene.TakeLog(), "0D.5 >0P.26.auto ~P 0d.48 >0p.26.auto ~p");
   EXPECT_EQ(cache.ConvertPlanes(device, plain, scene.AddPicture(YUY2, 1920, 1080, "Y")),

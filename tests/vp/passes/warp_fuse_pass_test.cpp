@@ -60,7 +60,7 @@ TEST_F(WarpFuse, ReadsSevenFramesOrOne) {
       << "rows that fill up the last blocks don't count";
   EXPECT_EQ(Get(0, 1), Row{4});
   EXPECT_EQ(Get(2, 1), Row{1});
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(scene.device.jobTags, std::vector<u32>{31});
 
   scene.log.clear();
@@ -90,7 +90,7 @@ TEST_F(WarpFuse, TellsTheProgramWhereToLook) {
     fusion.isCropped = test.isCropped;
     fusion.crop = {8, 6};
     fusion.staysLeft = test.staysLeft;
-    scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+    scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
     EXPECT_EQ(pass.Fuse(&scene.device, fusion), kResultOk);
     EXPECT_EQ(Get(16, 1), test.black);
     EXPECT_EQ(Get(18), test.place);
@@ -102,7 +102,7 @@ TEST_F(WarpFuse, TellsTheProgramWhereToLook) {
   weighted.isCropped = true;
   weighted.weight = 3;
   weighted.weightFactor = 2;
-  scene.device.GetAuxObject(kEngineMain)->FinishFrame(&scene.device);
+  scene.device.GetWriter(kEngineMain)->FinishFrame(&scene.device);
   EXPECT_EQ(pass.FuseWeighted(&scene.device, weighted), kResultOk);
   EXPECT_FLOAT_EQ(Get(0, 1)[0], 3.6f);
   EXPECT_EQ(Get(19, 4)[3], 72);
@@ -174,7 +174,7 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
     EXPECT_EQ(get(3)[1], 8);
     EXPECT_EQ(get(7),
               plane == 0 ? (std::array<f32, 4>{8, 4, 56, 40}) : (std::array<f32, 4>{4, 2, 28, 20}));
-    device.GetAuxObject(kEngineMain)->FinishFrame(&device);
+    device.GetWriter(kEngineMain)->FinishFrame(&device);
     EXPECT_EQ(FindDispatch(device.submissions.back()),
               plane == 0 ? (std::vector<u32>{8, 6, 1}) : (std::vector<u32>{4, 3, 1}));
   }

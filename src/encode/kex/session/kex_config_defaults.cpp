@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "encode/h264/h264_level_limits.h"
 #include "encode/kex/session/kex_stream_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
 
 namespace roz {
 

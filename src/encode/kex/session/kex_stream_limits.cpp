@@ -4,7 +4,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "diagnostics/shared_page_registry.h"
-#include "encode/h264/h264_level_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
 
 namespace roz {
 

@@ -32,7 +32,7 @@ struct MapHeader {
 static_assert(sizeof(MapHeader) == 64);
 
 void FinishWork(VideoDevice* device) {
-  CommandWriter* const writer = device->GetAuxObject(kEngineMain);
+  CommandWriter* const writer = device->GetWriter(kEngineMain);
   if (writer != nullptr) writer->FinishFrame(device);
 }
 

@@ -53,7 +53,7 @@ SharedPageRegistry* GetRegistry(VideoDevice* device) {
 }  // namespace
 
 bool HasKexEngine(const VideoDevice& device, EngineKind engine) {
-  const CommandWriter* const writer = device.GetAuxObject(engine);
+  const CommandWriter* const writer = device.GetWriter(engine);
   return writer != nullptr && writer->context->HasOwnContext();
 }
 
@@ -90,7 +90,7 @@ Result KexPackageWriter::Open(VideoDevice* device) {
     return kResultFailed;
   }
   if (page != 0) sessionId_ = page;
-  commands_ = device->GetAuxObject(engine);
+  commands_ = device->GetWriter(engine);
   return kResultOk;
 }
 

@@ -239,9 +239,9 @@ Result XepFirmwareInterface::WriteTableParams(const TableParams& params) {
 
 // --- The session
 
-Result XepFirmwareInterface::WriteTaskKind1Command() { return Write(GetFormat(kPackageStart), {}); }
+Result XepFirmwareInterface::WriteStreamStart() { return Write(GetFormat(kPackageStart), {}); }
 
-Result XepFirmwareInterface::WriteTaskKind2Command() { return Write(GetFormat(kPackageEnd), {}); }
+Result XepFirmwareInterface::WriteStreamEnd() { return Write(GetFormat(kPackageEnd), {}); }
 
 Result XepFirmwareInterface::WriteModeCommand(u32 preset) {
   if (preset > 2) return kResultInvalid;

@@ -58,8 +58,8 @@ class XepFirmwareInterface : public RootObject {
 
   // --- The session
 
-  Result WriteTaskKind1Command();  // starts the stream
-  Result WriteTaskKind2Command();  // ends it
+  Result WriteStreamStart();  // starts the stream
+  Result WriteStreamEnd();    // ends it
   Result WriteModeCommand(u32 preset);
   Result WriteSessionInit(const SessionInitRecord& record);
   Result WriteControlWord(u32 value);

@@ -29,7 +29,7 @@ Result XepUnifiedFirmwareInterface::AppendSessionInfo(VideoResource* workBuffer)
 Result XepUnifiedFirmwareInterface::AppendUnifiedTaskHeader() { return BeginTask(1, 0); }
 
 Result XepUnifiedFirmwareInterface::AppendUnifiedSessionConfig(
-    const XepThirdSessionInitRecord& record) {
+    const XepAnalysisSessionInitRecord& record) {
   const u32 area = record.codedWidth * record.codedHeight;
   const auto writeInit = [&] {
     return WriteSessionInit({.codedWidth = record.codedWidth,
@@ -59,7 +59,7 @@ Result XepUnifiedFirmwareInterface::AppendUnifiedSessionConfig(
       });
 }
 
-Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepThirdConfigRecord& record) {
+Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepAnalysisConfigRecord& record) {
   if (GetCodec() == XepCodec::Hevc) {
     HevcRateControlConfig config = record.hevc;
     config.method = record.mode;

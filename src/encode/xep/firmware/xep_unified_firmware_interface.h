@@ -4,7 +4,7 @@
 
 namespace roz {
 
-struct XepThirdSessionInitRecord {
+struct XepAnalysisSessionInitRecord {
   u32 codedWidth = 0, codedHeight = 0;  // multiples of 64 and 16
   u32 widthPadding = 0, heightPadding = 0;
   bool amp = false, strongIntraSmoothing = false, constrainedIntraPred = false;
@@ -12,7 +12,7 @@ struct XepThirdSessionInitRecord {
 };
 
 // The configuration of the session's codec counts.
-struct XepThirdConfigRecord {
+struct XepAnalysisConfigRecord {
   u32 mode = 0;  // as the application set it
   bool flagM = false;
   H264EncodeConfigRecord h264;
@@ -34,8 +34,8 @@ class XepUnifiedFirmwareInterface : public XepFirmwareInterface {
 
   Result AppendSessionInfo(VideoResource* workBuffer);
   Result AppendUnifiedTaskHeader();
-  Result AppendUnifiedSessionConfig(const XepThirdSessionInitRecord& record);
-  Result AppendEncodeConfig(const XepThirdConfigRecord& record);
+  Result AppendUnifiedSessionConfig(const XepAnalysisSessionInitRecord& record);
+  Result AppendEncodeConfig(const XepAnalysisConfigRecord& record);
   Result AppendOp9(u32 preset);
   Result AppendPackage8(u32 qp);
 

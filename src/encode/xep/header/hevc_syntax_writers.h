@@ -1,8 +1,8 @@
 #pragma once
 
-#include "encode/h264/rbsp_bit_writer.h"
 #include "encode/xep/firmware/firmware_records.h"
 #include "encode/xep/header/hevc_reference_structure.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 #include "encode/xep/session/hevc_parameters.h"
 
 namespace roz {

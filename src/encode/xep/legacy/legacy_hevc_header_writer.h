@@ -1,8 +1,8 @@
 #pragma once
 
-#include "encode/h264/rbsp_bit_writer.h"
 #include "encode/xep/header/context_buffer.h"
 #include "encode/xep/header/hevc_picture_order.h"
+#include "encode/xep/header/rbsp_bit_writer.h"
 
 namespace roz {
 

@@ -81,12 +81,12 @@ HevcSequenceBlock ReadSequence(const PropertyReader& read) {
           .tcOffset = read(DeblockingOffsetB),
           .log2ParallelMergeLevelMinus2 = Log2(read(ParallelMergeSize)) - 2,
 
-          .idrTimeBased = read(GopOption),
+          .idrTimeBased = read(IdrTimeBased),
           .irapsPerIdr = read(GopCount) ? ~0u : 0,  // only the first is an IDR, or none
-          .idrPeriod = read(GopPeriodA),
-          .idrPeriodTime = read(GopPeriodB),
-          .idrControlValue = read(GopPeriodC),
-          .headerRepeatMode = read(GopMode),
+          .idrPeriod = read(IdrPeriod),
+          .idrPeriodTime = read(IdrPeriodTime),
+          .idrControlValue = read(IdrControlValue),
+          .headerRepeatMode = read(HeaderRepeatMode),
 
           .longTermRefCount = read(LongTermRefCount),
           .temporalLayerCount = read(TemporalLayerCount),
@@ -207,10 +207,10 @@ void LegacyHevcSession::ReadLayers(u32 blocks, Target& target) {
 
 void LegacyHevcSession::ReadPictureControl(LegacyHevcTask& task) {
   const PropertyReader read{*this, {.blocks = kBlockPictureControl}};
-  task.inputPicture = read(PictureWordA);
+  task.inputPicture = read(InputPicture);
   task.control = {.timestamp = read(PictureTimestamp),
                   .typeRequest = read(PictureTypeRequest),
-                  .targetPicture = read(PictureWordB),
+                  .targetPicture = read(TargetPicture),
                   .forceHeaders = read(ForceHeaders),
                   .pictureFlagB = read(PictureFlagB),
                   .markLongTerm = read(MarkLongTermRef),

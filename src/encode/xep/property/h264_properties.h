@@ -108,12 +108,12 @@ struct H264Property {
     InputPictureResource = 89,
     FieldParityFlag,
     PictureTimestamp,
-    TwoPlanePictureResource,
+    TargetPicture,
     PictureTypeRequest,
     ForceHeaders,
     PictureFlagB,
-    Kind7BufferResource = 105,
-    PitchedBufferResource,
+    ReadBuffer = 105,
+    QpMap,
     PitchedBufferMode,
 
     // Device and tables
@@ -137,9 +137,9 @@ struct H264Property {
     PictureBlockAFlag,
     WeightedBipredMode,
     AuxiliaryMode,
-    Kind10BufferResource,
+    TargetBuffer,
     Kind10BufferFlag,
-    LinearPictureResource,
+    SecondInput,
     LongTermRefMode
   };
 };

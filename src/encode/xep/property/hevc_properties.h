@@ -123,12 +123,12 @@ struct HevcProperty {
     // Of the next picture
     InputPictureResource = 94,
     PictureTimestamp,
-    TwoPlanePictureResource,
+    TargetPicture,
     PictureTypeRequest,
     ForceHeaders,
     PictureFlagB,
-    Kind7BufferResource = 109,
-    PitchedBufferResource = 111,
+    ReadBuffer = 109,
+    QpMap = 111,
     QpMapMode,
 
     // Device and tables
@@ -150,9 +150,9 @@ struct HevcProperty {
     QpAdaptStrength,
     InsertAud,
     AuxiliaryMode,
-    Kind10BufferResource,
+    TargetBuffer,
     Kind10BufferFlag,
-    LinearPictureResource,
+    SecondInput,
     LongTermRefMode
   };
 };

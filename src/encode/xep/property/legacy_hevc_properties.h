@@ -27,12 +27,12 @@ struct LegacyHevcProperty {
     SliceCount,
 
     // When IDR pictures and headers come
-    GopOption = 14,
+    IdrTimeBased = 14,
     GopCount,
-    GopPeriodA,
-    GopPeriodB,
-    GopPeriodC,
-    GopMode,
+    IdrPeriod,
+    IdrPeriodTime,
+    IdrControlValue,
+    HeaderRepeatMode,
 
     // Temporal layers and long-term references
     TemporalLayerCount = 20,
@@ -117,9 +117,9 @@ struct LegacyHevcProperty {
     EncodeConfigFlagM,
 
     // Of the next picture
-    PictureWordA = 90,
+    InputPicture = 90,
     PictureTimestamp,
-    PictureWordB,
+    TargetPicture,
     PictureTypeRequest,
     ForceHeaders,
     PictureFlagB,

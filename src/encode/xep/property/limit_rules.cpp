@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "encode/h264/h264_level_limits.h"
+#include "encode/xep/header/h264_level_limits.h"
+#include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"
-#include "encode/xep/property/third_properties.h"
 
 namespace roz {
 namespace {
@@ -67,12 +67,12 @@ bool AllowsHevcLevel(const u32* sources, u32 level) {
 
 // {codec}: the last two modes are H.264's.
 bool AllowsUnifiedMode(const u32* sources, u32 mode) {
-  return mode <= 3 || sources[0] == ThirdProperty::kH264;
+  return mode <= 3 || sources[0] == AnalysisProperty::kH264;
 }
 
 // {codec}: only HEVC has blocks as large as the last one.
 bool AllowsUnifiedGranularity(const u32* sources, u32 granularity) {
-  return granularity <= 3 || sources[0] == ThirdProperty::kHevc;
+  return granularity <= 3 || sources[0] == AnalysisProperty::kHevc;
 }
 
 }  // namespace
@@ -104,10 +104,10 @@ const LimitRule XepHevcHeightProperty = {
 const LimitRule XepHevcLevelListProperty = {
     2, {HevcProperty::PictureWidth, HevcProperty::PictureHeight}, nullptr, AllowsHevcLevel};
 
-const LimitRule XepUnifiedModeList = {1, {ThirdProperty::Codec}, nullptr, AllowsUnifiedMode};
+const LimitRule XepUnifiedModeList = {1, {AnalysisProperty::Codec}, nullptr, AllowsUnifiedMode};
 
 const LimitRule XepUnifiedGranularityList = {
-    1, {ThirdProperty::Codec}, nullptr, AllowsUnifiedGranularity};
+    1, {AnalysisProperty::Codec}, nullptr, AllowsUnifiedGranularity};
 
 u32 HevcMaxLumaPictureSize(u32 level) {
   static constexpr struct {

@@ -110,7 +110,7 @@ struct PropertyTable {
   bool skipsEqualValues = false;  // setting a property to its value does nothing
 };
 
-extern const PropertyTable kH264PropertyTable, kHevcPropertyTable, kThirdPropertyTable,
+extern const PropertyTable kH264PropertyTable, kHevcPropertyTable, kAnalysisPropertyTable,
     kLegacyHevcPropertyTable;
 
 // Gives the session its properties; all of them hold values that they allow.

@@ -124,11 +124,11 @@ template <typename Property, typename ControlBlock>
 void ReadPictureControl(const PropertyReader& read, ControlBlock& control) {
   control.timestamp = read(Property::PictureTimestamp);
   control.typeRequest = read(Property::PictureTypeRequest);
-  control.targetPicture = read(Property::TwoPlanePictureResource);
-  control.secondInput = read(Property::LinearPictureResource);
-  control.readBuffer = read(Property::Kind7BufferResource);
-  control.qpMap = read(Property::PitchedBufferResource);
-  control.targetBuffer = read(Property::Kind10BufferResource);
+  control.targetPicture = read(Property::TargetPicture);
+  control.secondInput = read(Property::SecondInput);
+  control.readBuffer = read(Property::ReadBuffer);
+  control.qpMap = read(Property::QpMap);
+  control.targetBuffer = read(Property::TargetBuffer);
   control.usesTargetBuffer = read(Property::Kind10BufferFlag);
   control.forceHeaders = read(Property::ForceHeaders);
   control.pictureFlagB = read(Property::PictureFlagB);

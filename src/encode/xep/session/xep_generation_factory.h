@@ -12,7 +12,7 @@ struct GenerationRow;
 struct ResourceCreateDesc;
 
 // What kind of session asks for a generation. The third type drives either codec.
-enum class XepSessionType : u32 { H264, Hevc, ThirdH264, ThirdHevc };
+enum class XepSessionType : u32 { H264, Hevc, AnalysisH264, AnalysisHevc };
 
 // All that a running session needs in the form that the GPU's generation of the encoder wants it:
 // the buffers that driver and firmware share, the objects that write packages for the firmware and

@@ -11,7 +11,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/passes/picture_shaders.h"
-#include "vp/legacy/passes/dispatch_rows.h"
+#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {

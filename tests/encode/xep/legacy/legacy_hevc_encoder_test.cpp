@@ -73,7 +73,7 @@ struct LegacyHevcEncoderTest : testing::Test {
   }
 
   Result Encode() {
-    Set(Id::PictureWordA, u32(reinterpret_cast<uintptr_t>(picture)));
+    Set(Id::InputPicture, u32(reinterpret_cast<uintptr_t>(picture)));
     LegacyHevcTask* const task = pool->AcquireTask();
     Result result = session.Process(&device, *task);
     if (result == kResultOk) result = headers->Process(&device, *task);

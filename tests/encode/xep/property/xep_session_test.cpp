@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "core/device/encoder_options.h"
+#include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"
 #include "encode/xep/property/legacy_hevc_properties.h"
-#include "encode/xep/property/third_properties.h"
 
 namespace roz {
 namespace {
@@ -16,7 +16,7 @@ namespace {
 using H264 = H264Property;
 using Hevc = HevcProperty;
 using Legacy = LegacyHevcProperty;
-using Third = ThirdProperty;
+using Third = AnalysisProperty;
 
 class Session : public XepSession {
  public:
@@ -142,7 +142,7 @@ const Case kCases[] = {
       {Legacy::Level, 93},
       {Legacy::PictureWidth, 904, kRefused},
       {Legacy::PictureWidth, 903}}},
-    {"ThirdCodecChoosesModes", kThirdPropertyTable, 0,
+    {"ThirdCodecChoosesModes", kAnalysisPropertyTable, 0,
      {{Third::EncodeConfigMode, 5},
       {Third::Codec, Third::kHevc, kRefused},
       {Third::EncodeConfigMode, 3},
@@ -158,7 +158,7 @@ INSTANTIATE_TEST_SUITE_P(All, SettingPropertiesTest, testing::ValuesIn(kCases),
 
 TEST(XepSessionTest, EveryTableBuildsForEveryDevice) {
   for (const PropertyTable* const table : {&kH264PropertyTable, &kHevcPropertyTable,
-                                           &kThirdPropertyTable, &kLegacyHevcPropertyTable}) {
+                                           &kAnalysisPropertyTable, &kLegacyHevcPropertyTable}) {
     for (u32 conditions = 0; conditions < 2 * kStatisticsBySize; ++conditions) {
       XepSession session(*table);
       ASSERT_EQ(session.BuildProperties({conditions, 7}), kResultOk) << conditions;
@@ -278,11 +278,11 @@ TEST(XepSessionTest, SetClearsWhatWasBound) {
 TEST(XepSessionTest, OlderEncoderSkipsEqualValues) {
   Session session(kLegacyHevcPropertyTable);
   session.ReadProperty(0, Legacy::PictureTimestamp, {.blocks = 1});
-  session.ReadProperty(0, Legacy::PictureWordA, {.blocks = 2});
+  session.ReadProperty(0, Legacy::InputPicture, {.blocks = 2});
   session.blocksKnown = 3;
   session.Set(Legacy::PictureTimestamp, 0);
   EXPECT_EQ(session.blocksKnown, 3u);
-  session.Set(Legacy::PictureWordA, 0);
+  session.Set(Legacy::InputPicture, 0);
   EXPECT_EQ(session.blocksKnown, 1u);
 }
 

@@ -38,8 +38,8 @@ TEST_F(XepGenerationFactoryTest, TheFlagsChooseTheGeneration) {
   for (const Case& c :
        {Case{H264, 0b000, 0}, Case{H264, 0b111, 0x1000C}, Case{H264, 0b110, 0x1000E},
         Case{H264, 0b100, 0x1000D}, Case{Hevc, 0b000, 0x10003}, Case{Hevc, 0b001, 0x1000C},
-        Case{Hevc, 0b110, 0x1000E}, Case{Hevc, 0b100, 0x1000D}, Case{ThirdH264, 0b001, 0},
-        Case{ThirdH264, 0b111, 0x1000E}, Case{ThirdHevc, 0b101, 0x1000D}}) {
+        Case{Hevc, 0b110, 0x1000E}, Case{Hevc, 0b100, 0x1000D}, Case{AnalysisH264, 0b001, 0},
+        Case{AnalysisH264, 0b111, 0x1000E}, Case{AnalysisHevc, 0b101, 0x1000D}}) {
     options->qmcFlag = (c.flags & 1) != 0;
     options->qmc2Flag = (c.flags & 2) != 0;
     options->qmc3Flag = (c.flags & 4) != 0;
@@ -49,7 +49,7 @@ TEST_F(XepGenerationFactoryTest, TheFlagsChooseTheGeneration) {
 
     const auto packages = factory->CreateFirmwareInterface();
     EXPECT_EQ(packages->GetCodec(),
-              c.type == H264 || c.type == ThirdH264 ? XepCodec::H264 : XepCodec::Hevc);
+              c.type == H264 || c.type == AnalysisH264 ? XepCodec::H264 : XepCodec::Hevc);
     ASSERT_EQ(packages->WriteInterfaceInfo(nullptr), kResultOk);
     EXPECT_EQ(packages->GetWords()[c.versionWord == 0x10003 ? 3 : 2], c.versionWord);
   }

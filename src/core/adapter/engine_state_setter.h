@@ -1,0 +1,77 @@
+#pragma once
+
+#include <atomic>
+
+#include "core/forward.h"
+#include "core/os/os_mutex.h"
+#include "core/root_object.h"
+#include "platform/os.h"
+
+namespace roz {
+
+// Puts the engines into a state (0x10001 light load, 0x10002, 0x18003, 0x18004 highest): at once,
+// after some seconds, or one after the other on the queue of engine power. One change can wait.
+class EngineStateSetter : public RootObject {
+ public:
+  ~EngineStateSetter() override;
+
+  u32 GetState() const { return currentState_; }  // last applied; 0 at first
+
+  // Without delay applies the state now. With delay, while another change waits, only that one's
+  // time starts anew, unless it is for the same state.
+  Result ApplyState(VideoDevice*, u32 state, u32 delaySeconds);
+  void CancelPending();
+
+  virtual Result RunAsync(VideoDevice*, u32 state);
+  void WaitAsyncDone(VideoDevice*);
+
+  // Before a device goes away: applies what waits for it. Nothing refers to it after that.
+  void FinishDevice(VideoDevice*);
+
+  // Six values that the driver keeps for a state; bit i of the mask: value i is valid.
+  virtual Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) = 0;
+
+ protected:
+  virtual Result SetState(VideoDevice*, u32 state) = 0;  // under the mutex
+
+  std::atomic<u32> currentState_ = 0;
+
+ private:
+  static void OnTimer(void* monitor);
+  void ApplyPending();
+  bool Postpone(VideoDevice*, u32 state, u32 delaySeconds);
+  Result ApplyNow(VideoDevice*, u32 state);
+  void TellFrontEnd(VideoDevice*);
+
+  OsMutex mutex_;                         // the change that waits, and the applying of any
+  VideoDevice* pendingTarget_ = nullptr;  // null: none waits
+  u32 pendingState_ = 0;
+  bool isTimerSpent_ = false;  // the last change that waited was applied or cancelled
+  os::Timer* timer_ = nullptr;
+
+  OsMutex callbackMutex_;  // held while the timer's callback runs
+  OsMutex asyncMutex_;     // one asynchronous request at a time
+};
+
+// The kernel driver sets the state when it is told to.
+class EscapeEngineStateSetter : public EngineStateSetter {
+ public:
+  Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) override;
+
+ protected:
+  Result SetState(VideoDevice*, u32 state) override;
+};
+
+// The kernel driver manages the state itself.
+class PassiveEngineStateSetter : public EngineStateSetter {
+ public:
+  Result RunAsync(VideoDevice*, u32 state) override { return kResultOk; }
+  Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) override {
+    return kResultOk;
+  }
+
+ protected:
+  Result SetState(VideoDevice*, u32 state) override { return kResultOk; }
+};
+
+}  // namespace roz

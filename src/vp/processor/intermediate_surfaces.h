@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "vp/enhance/common/work_surface.h"
+
+namespace roz {
+
+// Surfaces like the main stream's picture, for work between the source and the target.
+class IntermediateSurfaces {
+ public:
+  IntermediateSurfaces();
+  ~IntermediateSurfaces();
+
+  // Null when there is no memory. The first one always has a layout of eight bits.
+  VideoResource* GetIntermediateSurface(VideoDevice*, const StreamDesc&);
+  VideoResource* GetMatchingWorkSurface(VideoDevice*, const StreamDesc&);
+
+  // The best deinterlacing mode up to the wanted one that the samples and the GPU allow.
+  u32 SelectSupportedMode(VideoDevice*, const StreamDesc&, u32 wanted);
+
+  void Release();
+
+ private:
+  WorkSurface intermediate_, work_;
+  std::unique_ptr<VideoProcessorCaps> caps_;
+};
+
+// The deinterlacing mode for the bits of the feature; 0 for none and for several.
+u32 BitFlagToIndex(u32 bits);
+
+}  // namespace roz

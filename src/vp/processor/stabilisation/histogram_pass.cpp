@@ -1,0 +1,67 @@
+#include "vp/processor/stabilisation/histogram_pass.h"
+
+#include "compute/surface_views.h"
+#include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
+#include "core/video/surface_blitter.h"
+#include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
+#include "shader/passes/pass_tuning.h"
+#include "vp/processor/stabilisation/block_match_pass.h"
+#include "vp/processor/stabilisation/motion_tweaks.h"
+
+namespace roz {
+
+HistogramPass::HistogramPass() : pass_(kShaderOp75, true) {}
+
+void HistogramPass::ReleaseResources(VideoDevice*) {
+  pass_.Release();
+  drawn_.Release();
+}
+
+Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoResource* blocks,
+                             BlockMatchPass* keeper, const BlockGeometry& geometry) {
+  enum Mode : i32 { kOff = 0, kGrey = 2, kOtherGrey = 4 };
+  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const chroma = KnvFindSurfacePlane(picture, 1);
+  SurfaceBase* const found = KnvFindSurfacePlane(blocks, 0);
+  if (luma == nullptr || chroma == nullptr || found == nullptr || geometry.blocksAcross == 0) {
+    return kResultFailed;
+  }
+  const i32 mode = Tune(*device, kTweakShowBlocks, i32(kGrey));
+  if (mode == kOff) return kResultOk;
+
+  Result result = kResultOk;
+  const VideoResource* const old = drawn_.Get();
+  if (old == nullptr || old->width != geometry.width || old->height != geometry.height) {
+    result = drawn_.Ensure(device, geometry.width, geometry.height, ResourceFormat::NV12,
+                           {.heapType = 5});
+    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, drawn_.Get(), 0);
+    if (result != kResultOk) {
+      ReleaseResources(device);
+      return result;
+    }
+  }
+
+  const bool hasEdges = geometry.blockCount / geometry.blocksAcross > geometry.blocksDown;
+  const u32 pitch = drawn_.GetPlane()->GetPitchInFormat(SurfaceFormat::R8);
+  result = pass_.SetGroups(device, 0, 0, 8, 32);  // the program counts for itself
+  if (result != kResultOk) return result;
+  result = pass_.SetConstants(device, {{80, pitch / 4},
+                                       {144, geometry.blocksAcross + (hasEdges ? 1 : 0)},
+                                       {160, geometry.blockCount * 2},
+                                       {176, geometry.width / 4},
+                                       {192, mode},
+                                       {208, 32 * Tune(*device, ROZ_TWEAK("MotionShowFrom"), 25)},
+                                       {224, 32 * Tune(*device, ROZ_TWEAK("MotionShowTo"), 40)}});
+  if (result == kResultOk) result = pass_.Run(device, {drawn_.GetPlane(), luma, found});
+  if (result == kResultOk && keeper != nullptr) result = keeper->KeepPrevious(device, picture);
+  if (result == kResultOk) {
+    result = device->surfaceBlitter->ConvertSurfaceRect(device, luma, drawn_.GetPlane());
+  }
+  if (result != kResultOk || (mode != kGrey && mode != kOtherGrey)) return result;
+  constexpr u32 kNoColor = 0x8080;
+  return device->surfaceBlitter->FillPlaneRect(device, chroma, kNoColor);
+}
+
+}  // namespace roz

@@ -1,0 +1,134 @@
+#include "vp/processor/stabilisation/statistics_pass.h"
+
+#include "capability/manager/cap_manager.h"
+#include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
+#include "diagnostics/profile_scopes.h"
+#include "shader/passes/pass_tuning.h"
+#include "vp/processor/stabilisation/motion_tweaks.h"
+
+namespace roz {
+namespace {
+
+constexpr u32 kFilter = 14, kSearchFilter = 16;  // for traces
+
+}  // namespace
+
+bool StatisticsPass::IsWanted(const VideoDevice& device) {
+  const CapManager* const manager = device.GetCapManager();
+  const bool isGranted =
+      manager != nullptr && (manager->QueryCurrentFeature(FeatureId::ImageStabilization) & 1) != 0;
+  return Tune(device, kTweakSimpleMotion, isGranted);
+}
+
+void StatisticsPass::ReleaseResources(VideoDevice* device) {
+  pyramid_.Release();
+  frameAnalyzer_.ReleaseResources(device);
+  motionAnalyzer_.Release();
+}
+
+Result StatisticsPass::SetUp(VideoDevice* device, const LevelOptions& options) {
+  if (pyramid_.HasOptions(options)) return kResultOk;
+  ReleaseResources(device);
+  return pyramid_.SetUp(device, options);
+}
+
+Result StatisticsPass::Run(VideoDevice* device, VideoResource* picture, StabilizationParams& params,
+                           bool reset) {
+  if (device == nullptr || picture == nullptr) return kResultFailed;
+  const FilterProfileScope scope(device, kFilter);
+  if (!IsWanted(*device)) {
+    isActive_ = false;
+    return kResultOk;
+  }
+  if (!IsSearchable(picture)) return kResultOk;
+  reset |= !isActive_;
+  isActive_ = true;
+
+  Result result = SetUp(device, GetLevelOptions(*device, *picture));
+  if (result == kResultOk) result = pyramid_.Scale(device, picture);
+  if (result == kResultOk) result = SearchLevels(device, reset);
+  if (result == kResultOk) result = Analyze(device, &params, reset);
+  if (result == kResultOk && Tune(*device, kTweakShowBlocks, 0) > 0) {
+    result = pyramid_.ShowResults(device);
+  }
+  return result;
+}
+
+Result StatisticsPass::SearchLevels(VideoDevice* device, bool reset) {
+  LevelTable& table = pyramid_.GetTable();
+  for (u32 i = table.top + 1; i-- > table.bottom;) {
+    const u32 previous = i < table.top ? i + 1 : i;
+    Result result = kResultOk;
+    if (previous != i) {
+      result = motionAnalyzer_.ReadLevel(device, pyramid_.GetResults()[previous],
+                                         table.levels[previous], true);
+    }
+    if (result == kResultOk) {
+      result = pyramid_.WritePlaces(
+          device, i, motionAnalyzer_.BuildSearchTable(&table.levels[i], &table.levels[previous]));
+    }
+    if (result == kResultOk) {
+      result = RunLevel(device, pyramid_.GetResults()[i], pyramid_.GetPicture(i), i32(i), reset,
+                        false, false, false);
+    }
+    if (result != kResultOk) return result;
+  }
+  return kResultOk;
+}
+
+Result StatisticsPass::Analyze(VideoDevice* device, StabilizationParams* params, bool reset) {
+  const LevelTable& table = pyramid_.GetTable();
+  CameraMotionAnalyzer::Frame frame = {.results = pyramid_.GetResults(),
+                                       .levels = table.levels,
+                                       .firstLevel = table.bottom,
+                                       .lastLevel = table.bottom,
+                                       .isReset = reset,
+                                       .areBarsSure = true};
+  VideoResource* const small =
+      pyramid_.FindPicture(FrameAnalyzerBase::kMaxWidth, FrameAnalyzerBase::kMaxHeight);
+  if (small != nullptr) {
+    const Result result = frameAnalyzer_.Analyze(device, small);
+    if (result != kResultOk) return result;
+    if (Tune(*device, kTweakUseBars, true)) {
+      frame.hasBars = frameAnalyzer_.IsLetterboxed();
+      frame.areBarsSure = frameAnalyzer_.HasClearEdges();
+    }
+    if (Tune(*device, kTweakUseScene, true)) frame.sceneValue = frameAnalyzer_.GetSceneValue();
+  }
+  motionAnalyzer_.Run(device, frame, params);  // without it the picture is only not corrected
+  return kResultOk;
+}
+
+Result StatisticsPass::RunLevel(VideoDevice* device, VideoResource* results, VideoResource* picture,
+                                i32 level, bool reset, bool standalone, bool predictFromModel,
+                                bool) {
+  if (device == nullptr || results == nullptr || picture == nullptr) return kResultFailed;
+  const FilterProfileScope scope(device, kFilter);
+  if (!IsSearchable(picture)) return kResultOk;
+  if (standalone) {
+    if (level < 0) return kResultFailed;
+    LevelOptions options = GetLevelOptions(*device, *picture);
+    options.top = options.bottom = level;
+    options.hasResults = false;
+    const Result result = SetUp(device, options);
+    if (result != kResultOk) return result;
+  }
+  if (!pyramid_.IsSearched(level)) return kResultFailed;
+  if (standalone) {
+    PyramidLevel& geometry = pyramid_.GetTable().levels[level];
+    const Result result = pyramid_.WritePlaces(
+        device, u32(level),
+        motionAnalyzer_.BuildSearchTable(&geometry, predictFromModel ? nullptr : &geometry));
+    if (result != kResultOk) return result;
+  }
+  BlockMatchPass::Search search = pyramid_.DescribeSearch(u32(level));
+  search.results = results;
+  search.parameter =
+      standalone ? 0 : u32(Tune(*device, kTweakSearchParameter, i32(kSearchParameter)));
+  search.isReset = reset;
+  search.filter = kSearchFilter;
+  return pyramid_.GetPass(u32(level)).Execute(device, picture, search);
+}
+
+}  // namespace roz
