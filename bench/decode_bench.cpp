@@ -8,7 +8,7 @@
 #include "core/device/video_device.h"
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/host_boundary.h"
-#include "decode/decode_family_traits.h"
+#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/machine.h"
@@ -20,8 +20,8 @@ namespace {
 // The decoder block at its engine. What it allocates is not the library's.
 class Decoder {
  public:
-  Decoder(Gpu& gpu, VideoDevice& device, DecoderBlock& block) {
-    const DecodeFamilyTraits traits(*device.shell->familyCaps);
+  Decoder(FakeGpu& gpu, VideoDevice& device, DecoderBlock& block) {
+    const DecodeFamilyTraits& traits = device.shell->familyCaps->traits;
     gpu.SetHandler(traits.GetDecodeEngine(), [this, &block](std::span<const u32> words) {
       const u32 before = CountAllocations();
       block(words);

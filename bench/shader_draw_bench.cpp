@@ -6,6 +6,7 @@
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -37,7 +38,7 @@ class Device : public FakeVideoDevice {
  public:
   explicit Device(GpuVariant variant) : FakeVideoDevice(variant) {
     AddWriter(kEngineMain);
-    shaderEngine = CreateShaderEngine(variant);
+    shaderEngine = CreateShaderEngine(GetGpu(variant));
     CreateDefaultResource(&video, 1920, 1080, ResourceFormat::NV12);
     CreateDefaultResource(&screen, 1280, 720, ResourceFormat::ARGB8888);
   }
@@ -76,8 +77,8 @@ void MeasureDraw(benchmark::State& state, const Draw& draw) {
 
 void FillRectangle(benchmark::State& state) {
   MeasureDraw(state, [](Device& device) {
-    SurfaceBase* const screen = device.screen->GetPlaneSet(kFrame)->GetPlane(0);
-    return SharedShaderPassA(&device, screen, {0, 0, 640, 360}, screen->format, 0xFF336699);
+    SurfaceBase* const screen = GetFramePlane(device.screen, 0);
+    return FillRect(&device, screen, {0, 0, 640, 360}, screen->format, 0xFF336699);
   });
 }
 BENCHMARK(FillRectangle)->Arg(int(GpuVariant::k125a));
@@ -86,9 +87,9 @@ void ConvertToScreen(benchmark::State& state) {
   ScalingFilterState filter;
   MeasureDraw(state, [&](Device& device) {
     const SurfacePlanes& video = *device.video->GetPlaneSet(kFrame);
-    return RunShaderOp42(&device, filter, device.screen->GetPlaneSet(kFrame)->GetPlane(0),
-                         video.GetPlane(0), video.GetPlane(1), {0, 0, 1280, 720},
-                         {0, 0, 1920, 1080}, 0);
+    return ConvertNv12ToRgbFourTaps(&device, filter, GetFramePlane(device.screen, 0),
+                                    video.GetPlane(0), video.GetPlane(1), {0, 0, 1280, 720},
+                                    {0, 0, 1920, 1080}, 0);
   });
 }
 BENCHMARK(ConvertToScreen)->Arg(int(GpuVariant::k125a));

@@ -24,4 +24,8 @@ struct HostAdapterBlocks {
 // Where the library looks for its settings on such an adapter.
 inline constexpr char kAdapterRegistryPath[] = "SYSTEM\\CurrentControlSet\\Video\\0000";
 
+// Changes one of these settings, or takes it away (null), on the machine that the library runs on:
+// the invented one of the tests, or the real one of the sample session.
+void SetAdapterSetting(const char* name, const char* text);
+
 }  // namespace roz

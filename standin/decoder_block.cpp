@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 namespace roz {
 namespace {
@@ -41,6 +42,12 @@ bool DecoderBlock::IsRegister(u32 number, u32 which) const {
                              [=](u32 base) { return number == u16(base + which); });
 }
 
+void DecoderBlock::AttachTo(FakeGpu& gpu) {
+  for (const u32 engine : {kEngineDecoder, kEngineDecoderNew}) {
+    gpu.SetHandler(engine, std::ref(*this));
+  }
+}
+
 void DecoderBlock::operator()(std::span<const u32> words) {
   buffers.clear();
   bool started = false;
@@ -69,7 +76,7 @@ u32 DecoderBlock::Word(u32 offset) const { return Load(&message[offset]); }
 
 u8* DecoderBlock::FindBuffer(u32 command, u32 bytes) const {
   const auto found = buffers.find(command);
-  return found != buffers.end() ? memory_.At(found->second, bytes) : nullptr;
+  return found != buffers.end() ? memory_.AtPlace(found->second, bytes) : nullptr;
 }
 
 void DecoderBlock::RunMessage(bool started) {

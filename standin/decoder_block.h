@@ -5,21 +5,23 @@
 #include <string>
 #include <vector>
 
-#include "gpu/commands/packet_form.h"
+#include "gpu/family/gpu.h"
+#include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 
 namespace roz {
 
 // The GPU's decoder block: reads the messages of its sessions, fills targets with a value that
-// depends on the bitstream and answers in the feedback buffers. It takes the place of an engine:
+// depends on the bitstream and answers in the feedback buffers:
 //
 //   DecoderBlock block(device.memory, device.variant);
-//   device.gpu.SetHandler(kEngineDecoder, std::ref(block));
+//   block.AttachTo(device.gpu);
 class DecoderBlock {
  public:
   DecoderBlock(GpuMemory& memory, GpuVariant variant)
-      : memory_(memory), registers_(GetPacketForm(variant).decoder) {}
+      : memory_(memory), registers_(GetGpu(variant).packets.decoder) {}
 
+  void AttachTo(FakeGpu& gpu);  // as its engine for decoding, whichever the GPU's generation has
   void operator()(std::span<const u32> words);
 
   // What came.

@@ -1,4 +1,5 @@
 #include "standin/draw_scene.h"
+#include "gpu/family/gpu.h"
 
 #include <cstring>
 
@@ -91,7 +92,7 @@ std::unique_ptr<DeviceContext> DrawScene::Device::CreateContext(EngineKind kind)
 }
 
 DrawScene::DrawScene(GpuVariant variant) : device(variant) {
-  device.shaderEngine = CreateShaderEngine(variant);
+  device.shaderEngine = CreateShaderEngine(GetGpu(variant));
 }
 
 DrawScene::~DrawScene() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace roz {
 namespace {
@@ -93,6 +94,15 @@ Dx11Host::~Dx11Host() {
 
 Dx11Host& Dx11Host::Get(HostDevice11) { return *current; }
 
+u32 Dx11Host::GetEntryNumber(const void* entry) const {
+  const auto find = [entry](std::span<void* const> table, u32 first) {
+    const auto found = std::ranges::find(table, entry);
+    return found != table.end() ? first + u32(found - table.begin()) : u32(kOtherEntries);
+  };
+  return std::min({find(functions.videoFunctions, 0), find(functions.laterFunctionsA, kFirstLaterA),
+                   find(functions.laterFunctionsB, kFirstLaterB)});
+}
+
 bool Dx11Host::Fails() { return ++callCount == failCall; }
 
 bool Dx11Host::CreateDevice() {
@@ -133,7 +143,7 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
   for (u32 slice = 0; slice < std::max(description.arraySize, 1u); ++slice) {
     HostPicture picture(GetPixelKind(description.dxgiFormat), description.width,
                         description.height);
-    picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u));
+    picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
     resource.slices.push_back(picture);
 
     const SubresourceDescription11 opened = {.resource = created.resource,
@@ -249,8 +259,8 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     constexpr u32 kUnitBytes = 4'096'000;
     Dx11Host& host = Get(hd);
     if (host.Fails()) return 1;
-    const u64 address = host.memory.Allocate(u64(in->units) * kUnitBytes);
     out->allocation = host.nextHandle_++;
+    const u64 address = host.memory.Allocate(u64(in->units) * kUnitBytes, out->allocation);
     out->gpuAddressLow = u32(address);
     out->gpuAddressHigh = u32(address >> 32);
     host.allocations_[out->allocation] = address;
@@ -357,7 +367,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Context& owner = host.contexts_[context];
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isHeld = true;
+    owner.use.isHeld = true;
     return kIsNew;
   };
   callbacks.mapSpace = [](HostDevice11 hd, u32 context, u32 words) -> u32* {
@@ -381,21 +391,16 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
         owner.usedWords;
     owner.usedWords += words;
-    host.cost.Commit(words);
-    for (const HostPatch11& patch : owner.patches) {
-      Gpu::CheckPatch({first, words}, patch.lowWord, patch.lowValue);
-      if (patch.isPair != 0) Gpu::CheckPatch({first, words}, patch.highWord, patch.highValue);
-    }
-    owner.patches.clear();
+    host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    host.gpu.Run(GetEngineKind(owner.node), {first, words});
+    const std::vector<AddressPatch> patches = std::exchange(owner.patches, {});
+    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, patches);
     return 0;
   };
   callbacks.releaseSpace = [](HostDevice11 hd, u32 context) -> u32 {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
-    if (!owner.isHeld) ++host.cost.emptyCalls;
-    owner.isHeld = false;
+    host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
     return 0;
@@ -404,10 +409,16 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     Resource* const resource = host.resources_.Find(patch->allocation);
     if (resource != nullptr) resource->lastFrame = host.cost.frame;
+    const bool staysInPlace = patch->lowType == kPatchInUse;
     const bool isMarker = patch->isPair == 0 && patch->flag != 0;
-    if (patch->allocation != 0 && !isMarker) {
-      host.contexts_[patch->hostContext].patches.push_back(*patch);
-    }
+    if (patch->allocation == 0 || (isMarker && !staysInPlace)) return 0;
+    host.contexts_[patch->hostContext].patches.push_back({.allocation = patch->allocation,
+                                                          .lowWord = patch->lowWord,
+                                                          .lowValue = patch->lowValue,
+                                                          .isPair = patch->isPair != 0,
+                                                          .highWord = patch->highWord,
+                                                          .highValue = patch->highValue,
+                                                          .staysInPlace = staysInPlace});
     return 0;
   };
   callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };

@@ -44,7 +44,9 @@ void Dx11Player::Close() {
 }
 
 void Dx11Player::Fill(u32 buffer, const std::vector<u8>& bytes) {
-  std::ranges::copy(bytes, host_.GetPixels(buffers[buffer].resource));
+  u8* const content = host_.GetPixels(buffers[buffer].resource);
+  std::ranges::copy(bytes, content);
+  if (host_.changes != nullptr) host_.changes->ChangeContent({content, bytes.size()});
   buffers[buffer].dataSize = u32(bytes.size());
 }
 

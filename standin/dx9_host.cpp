@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace roz {
 namespace {
@@ -10,20 +11,16 @@ constexpr u32 kCommandWords = 64 * 1024;
 
 Dx9Host* current = nullptr;  // the host of the one device handle
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
 PixelKind GetPixelKind(u32 format) {
   switch (format) {
-    case FourCc("NV12"):
+    case MakeFourCc("NV12"):
       return PixelKind::Nv12;
-    case FourCc("P010"):
+    case MakeFourCc("P010"):
       return PixelKind::P010;
-    case FourCc("YV12"):
+    case MakeFourCc("YV12"):
       return PixelKind::Yv12;
-    case FourCc("YUY2"):
-    case FourCc("UYVY"):
+    case MakeFourCc("YUY2"):
+    case MakeFourCc("UYVY"):
     case 23:
     case 24:
     case 25:
@@ -120,7 +117,7 @@ u32 Dx9Host::AddResource(const HostPicture& picture) {
   const u32 handle = nextHandle_++;
   Resource& resource = resources_[handle];
   resource.picture = picture;
-  resource.picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u));
+  resource.picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
   return handle;
 }
 
@@ -130,7 +127,7 @@ void Dx9Host::Grow(Resource& resource, const HostAllocationBlock& block) {
   if ((block.flags & kBytesGiven) == 0) return;
   const u32 bytes = std::max(block.allocationBytes, resource.picture.GetBytes());
   memory.Free(resource.picture.gpuAddress);
-  resource.picture.gpuAddress = memory.Allocate(bytes);
+  resource.picture.gpuAddress = memory.Allocate(bytes, block.hostResource);
 }
 
 u32 Dx9Host::CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags) {
@@ -168,10 +165,13 @@ u8* Dx9Host::GetPixels(u32 resource) {
 
 // --- Engines
 
-void Dx9Host::AddPatch(u32 hostContext, u32 allocation, u32 position, u32 offset, u32 value) {
-  if (allocation == 0) return;
-  GetContext(hostContext)
-      .patches.push_back({reinterpret_cast<const u32*>(position) + offset, value});
+const u32* Dx9Host::GetNextWords(const Context& context) {
+  return reinterpret_cast<u32*>(memory.At(context.space, kCommandWords * sizeof(u32))) +
+         context.usedWords;
+}
+
+u32 Dx9Host::GetWordNumber(const Context& context, u32 position) {
+  return u32(reinterpret_cast<const u32*>(position) - GetNextWords(context));
 }
 
 u32 Dx9Host::GetEngineKind(u32 engineCode) const {
@@ -321,49 +321,55 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(context);
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
     owner.usedWords = 0;
-    owner.isHeld = true;
+    owner.use.isHeld = true;
     return reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32)));
   };
   callbacks.getCommandSpaceSize = [](HostDevice, u32) { return kCommandWords; };
   callbacks.commitCommandWords = [](HostDevice hd, u32 context, u32 words) {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
-    const u32* const first =
-        reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
-        owner.usedWords;
+    const u32* const first = host.GetNextWords(owner);
     owner.usedWords += words;
-    host.cost.Commit(words);
-    for (const Patch& patch : owner.patches) {
-      Gpu::CheckPatch({first, words}, u64(patch.word - first), patch.value);
-    }
-    owner.patches.clear();
+    host.cost.Commit(&owner.use, words);
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    host.gpu.Run(host.GetEngineKind(owner.engine), {first, words});
+    const std::vector<AddressPatch> patches = std::exchange(owner.patches, {});
+    host.gpu.RunMoved(host.GetEngineKind(owner.engine), {first, words}, patches);
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
-    if (!owner.isHeld) ++host.cost.emptyCalls;
-    owner.isHeld = false;
+    host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
-    Get(hd).NoteUse(block->allocation);
-    if (block->extra != 0 || block->wordOffset == 0) return 1;  // a marker
-    Get(hd).AddPatch(block->hostContext, block->allocation, block->position, block->wordOffset,
-                     block->value);
+    Dx9Host& host = Get(hd);
+    host.NoteUse(block->allocation);
+    const bool staysInPlace = block->type == kPatchInUse;
+    const bool isMarker = block->extra != 0 || block->wordOffset == 0;
+    if (block->allocation == 0 || (isMarker && !staysInPlace)) return 1;
+    Context& owner = host.GetContext(block->hostContext);
+    const u32 first = host.GetWordNumber(owner, block->position);
+    owner.patches.push_back({.allocation = block->allocation,
+                             .lowWord = first + block->wordOffset,
+                             .lowValue = block->value,
+                             .staysInPlace = staysInPlace});
     return 1;
   };
   callbacks.addPatchLocationPair = [](HostDevice hd, const HostPatchPairBlock* block) -> u32 {
-    Get(hd).NoteUse(block->allocation);
-    const auto add = [&](u32 offset, u32 value) {
-      Get(hd).AddPatch(block->hostContext, block->allocation, block->position, offset, value);
-    };
-    add(block->lowOffset, block->lowValue);
-    add(block->highOffset, block->highValue);
+    Dx9Host& host = Get(hd);
+    host.NoteUse(block->allocation);
+    if (block->allocation == 0) return 1;
+    Context& owner = host.GetContext(block->hostContext);
+    const u32 first = host.GetWordNumber(owner, block->position);
+    owner.patches.push_back({.allocation = block->allocation,
+                             .lowWord = first + block->lowOffset,
+                             .lowValue = block->lowValue,
+                             .isPair = true,
+                             .highWord = first + block->highOffset,
+                             .highValue = block->highValue});
     return 1;
   };
   callbacks.queryContextInfo = [](HostDevice hd, u32, const HostContextQuery* in, u32,

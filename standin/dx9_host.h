@@ -7,6 +7,7 @@
 #include "gpu/family/gpu_variant.h"
 #include "platform/host/d3d9_ddi.h"
 #include "standin/adapter_presets.h"
+#include "standin/changed_calls.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
@@ -18,7 +19,7 @@ namespace roz {
 
 // A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, runs command
 // words when they are committed, and counts whatever the library leaves behind. Before it copies or
-// fills anything it asks the library.
+// fills anything it asks the library; before the GPU runs it moves all memory that the words name.
 //
 //   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k110b);
 //   if (host.CreateDevice()) host.Call(72, &beginFrame);
@@ -40,8 +41,13 @@ class Dx9Host {
   // An entry of the device-function table.
   template <typename Arguments>
   HResult Call(u32 index, Arguments* arguments) {
-    return reinterpret_cast<HResult (*)(HostDevice, Arguments*)>(deviceFunctions[index])(
-        kDeviceHandle, arguments);
+    const auto call = [=, this] {
+      return reinterpret_cast<HResult (*)(HostDevice, Arguments*)>(deviceFunctions[index])(
+          kDeviceHandle, arguments);
+    };
+    if (changes == nullptr) return call();
+    void* const places[] = {const_cast<void*>(static_cast<const void*>(arguments))};
+    return changes->Run(index, places, call);
   }
 
   // A resource of the application's; 0 when the library refuses it.
@@ -78,7 +84,7 @@ class Dx9Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   KernelDriver driver;
 
   HostCost cost;
@@ -87,6 +93,8 @@ class Dx9Host {
 
   std::vector<OverlayCall> overlayCalls;
   u32 toldMatrices = 0;  // of colours, with copies that are the host's
+
+  ChangedCalls* changes = nullptr;  // of the application's values, where a test wants them
 
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
 
@@ -101,16 +109,12 @@ class Dx9Host {
     bool isOurs = false;  // made for the application
     u32 lastFrame = 0;    // of HostCost
   };
-  struct Patch {
-    const u32* word;
-    u32 value;
-  };
   struct Context {
     u32 engine = 0;
     u64 space = 0;
     u32 usedWords = 0;
-    bool isHeld = false;         // by the library
-    std::vector<Patch> patches;  // of words that are not committed yet
+    SpaceUse use;
+    std::vector<AddressPatch> patches;  // of these words
   };
 
   static Dx9Host& Get(HostDevice);
@@ -121,8 +125,9 @@ class Dx9Host {
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
   void Grow(Resource&, const HostAllocationBlock&);
-  void AddPatch(u32 hostContext, u32 allocation, u32 position, u32 offset, u32 value);
   Context& GetContext(u32 hostContext) { return contexts_[hostContext]; }
+  const u32* GetNextWords(const Context&);  // the first that is not committed yet
+  u32 GetWordNumber(const Context&, u32 position);
   u32 GetEngineKind(u32 engineCode) const;
 
   std::atomic<u32> nextHandle_ = 0x100;

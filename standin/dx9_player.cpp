@@ -1,26 +1,19 @@
 #include "standin/dx9_player.h"
+#include "gpu/family/gpu_family_caps.h"
 
 #include <algorithm>
-
-#include "core/device/device_shell.h"
-#include "decode/decode_family_traits.h"
 
 namespace roz {
 namespace {
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
-constexpr u32 kNv12 = FourCc("NV12");
+constexpr u32 kNv12 = MakeFourCc("NV12");
 constexpr u32 kFirstBufferFormat = 149;  // and the buffer's type gives its format
 
 }  // namespace
 
 Dx9Player::Dx9Player(Dx9Host& host, const Guid& guid, const SampleStream& stream)
     : block(host.memory, host.variant), host_(host), guid_(guid), stream_(stream) {
-  const DecodeFamilyTraits traits(*host.shell->familyCaps);
-  host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
+  block.AttachTo(host.gpu);
 }
 
 HResult Dx9Player::CreateDecoder(const Guid& guid, u32 width, u32 height) {
@@ -76,7 +69,9 @@ HResult Dx9Player::Begin() {
 void Dx9Player::Fill(DxvaBufferType type, const std::vector<u8>& bytes) {
   for (D3DDDI_DECODEBUFFERDESC& buffer : buffers) {
     if (buffer.bufferType != type) continue;
-    std::ranges::copy(bytes, host_.GetPixels(buffer.hostResource));
+    u8* const content = host_.GetPixels(buffer.hostResource);
+    std::ranges::copy(bytes, content);
+    if (host_.changes != nullptr) host_.changes->ChangeContent({content, bytes.size()});
     buffer.dataSize = u32(bytes.size());
   }
 }

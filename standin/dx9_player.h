@@ -20,7 +20,6 @@ class Dx9Player {
  public:
   static constexpr u32 kWidth = SampleStream::kWidth, kHeight = SampleStream::kHeight;
 
-  // The host has its device.
   explicit Dx9Player(Dx9Host& host, const Guid& guid = kH264Decoder,
                      const SampleStream& stream = GetH264Stream());
 

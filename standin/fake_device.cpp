@@ -1,16 +1,18 @@
 #include "standin/fake_device.h"
+#include "gpu/family/gpu.h"
 
 #include <cstring>
 
 #include "core/adapter/platform_info.h"
 #include "core/float_rect.h"
+#include "core/make.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/surfaces/family_surface.h"
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "standin/adapter_presets.h"
@@ -18,8 +20,6 @@
 namespace roz {
 
 namespace {
-
-constexpr u32 kReadRegister = 0x03000301;
 
 // True when the countdown reaches the call that is to fail.
 bool IsDue(u32& countdown) { return countdown != 0 && --countdown == 0; }
@@ -205,9 +205,9 @@ Result FakeDeviceContext::Commit() {
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
     if (patch.allocation == nullptr || patch.extra != 0 /*a marker*/) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
     if (patch.highType == 0) continue;
-    Gpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
+    FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
   }
   if (!device_.isLost) device_.gpu.Run(kind, submission.words);
   device_.submissions.push_back(std::move(submission));
@@ -312,7 +312,7 @@ Result FakeResource::SetupPlanes(VideoDevice*) {
     const u32 fields = view == kFrame ? 1 : 2;
     for (u32 i = 0; i < picture.planeCount; ++i) {
       auto& plane = planeSets[view].planes[i];
-      if (plane == nullptr) plane = device_.shell->factory->CreateSurfaceBase();
+      if (plane == nullptr) plane = Make<FamilySurface>(*device_.shell->gpu);
       if (plane == nullptr) return kResultFailed;
       const HostPicture::Plane& part = picture.planes[i];
       plane->width = part.width;
@@ -368,15 +368,13 @@ FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), v
   shell->settings->ReadSettings(kAdapterRegistryPath);
   shell->platform = std::make_unique<PlatformInfo>();
   shell->platform->adapter = DescribeAdapter(variant);
+  shell->gpu = &GetGpu(variant);
   shell->tweaks = std::make_unique<TweakMemory>();
-  shell->factory = std::make_unique<GpuFamilyFactory>(variant);
-  shell->familyCaps =
-      shell->factory->CreateGpuFamilyCaps(shell->settings.get(), shell->platform.get());
-  shell->featureDefaults = shell->factory->CreateFamilyFeatureDefaults();
+  shell->familyCaps = Make<GpuFamilyCaps>(GetGpu(variant), *shell->settings, *shell->platform);
 
   resourceManager = std::make_unique<FakeResourceManager>(*this);
   surfaceBlitter = std::make_unique<FakeBlitter>(*this);
-  surfaceLayout = shell->factory->CreateSurfaceLayout();
+  surfaceLayout = Make<SurfaceLayout>(*shell->gpu);
   AddWriter(kEngineMain);
 }
 
@@ -394,7 +392,7 @@ FakeVideoDevice::~FakeVideoDevice() {
 void FakeVideoDevice::SetSetting(SettingId id, u32 value) { shell->settings->values[id] = value; }
 
 CommandWriter* FakeVideoDevice::AddWriter(EngineKind kind) {
-  writers[kind] = std::make_unique<CommandWriter>(variant, CreateContext(kind));
+  writers[kind] = std::make_unique<CommandWriter>(GetGpu(variant), CreateContext(kind));
   writers[kind]->CreateBufferList(this);
   return writers[kind].get();
 }
@@ -407,16 +405,6 @@ u8* FakeVideoDevice::GetPixels(VideoResource* resource, u32 plane) {
 u32 FakeVideoDevice::SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                                 u32) {
   return isLost ? 1 : driver.Call(code, inBytes, in, outBytes, out);
-}
-
-u32 FakeVideoDevice::SendGenericEscape(u32 inBytes, const void* in, u32 outBytes, void* out) {
-  return SendEscape(0x03000000, inBytes, in, outBytes, out, 0);
-}
-
-u32 FakeVideoDevice::QueryEscapeValue(u32 gpuRegister) {
-  const u32 in[2] = {8, gpuRegister};
-  u32 out[2] = {8, 0};
-  return SendEscape(kReadRegister, sizeof(in), in, sizeof(out), out, 0) == 0 ? out[1] : 0;
 }
 
 std::unique_ptr<DeviceContext> FakeVideoDevice::CreateContext(EngineKind kind) {

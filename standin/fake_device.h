@@ -109,7 +109,7 @@ class FakeResource : public VideoResource, public AllocationHandles {
 struct FakeHost {
   GpuMemory memory;
   KernelDriver driver;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   DeviceShell ownShell;
 };
 
@@ -154,8 +154,6 @@ class FakeVideoDevice : public FakeHost, public VideoDevice {
 
   u32 SendEscape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out,
                  u32 flags) override;
-  u32 SendGenericEscape(u32 inBytes, const void* in, u32 outBytes, void* out) override;
-  u32 QueryEscapeValue(u32 gpuRegister) override;
   OverlayController* GetOverlayController() override { return nullptr; }
   u32 SetFullScreenOptimization(bool) override { return 0; }
   bool IsExclusive() override { return false; }

@@ -1,4 +1,5 @@
 #include "standin/gpu.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,16 +58,16 @@ bool Compare(u32 function, u32 value, u32 reference) {
 
 }  // namespace
 
-void Gpu::CheckPatch(std::span<const u32> words, u64 word, u32 value) {
+void FakeGpu::CheckPatch(std::span<const u32> words, u64 word, u32 value) {
   value &= ~3u;
   if (word >= words.size() || (words[word] & value) != value) ++misplacedPatches;
 }
 
-void Gpu::SetHandler(u32 engineKind, Handler handler) {
+void FakeGpu::SetHandler(u32 engineKind, Handler handler) {
   handlers_[engineKind] = std::move(handler);
 }
 
-void Gpu::Run(u32 engineKind, std::span<const u32> words) {
+void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
   const auto handler = handlers_.find(engineKind);
   if (handler != handlers_.end()) return handler->second(words);
   if (engineKind != kEngineMain) return;
@@ -92,7 +93,15 @@ void Gpu::Run(u32 engineKind, std::span<const u32> words) {
   }
 }
 
-u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {
+void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
+                       std::span<const AddressPatch> patches) {
+  const std::lock_guard lock(movingMutex_);
+  const u32 before = badAddressCount;
+  Run(engineKind, MoveAllocations(memory_, words, patches));
+  misplacedPatches += badAddressCount - before;
+}
+
+u32 FakeGpu::RunPacket(u32 opcode, std::span<const u32> packet) {
   const auto known = std::ranges::find(kKnownPackets, opcode, &KnownPacket::opcode);
   if (known == std::end(kKnownPackets) || packet.size() < known->leastWords) return 0;
 
@@ -130,15 +139,15 @@ u32 Gpu::RunPacket(u32 opcode, std::span<const u32> packet) {
   return 0;
 }
 
-void Gpu::NoteRegisters(std::span<const u32> packet) {
+void FakeGpu::NoteRegisters(std::span<const u32> packet) {
   const size_t first = packet[1] & 0xFFFF;
   for (size_t i = 0; i < packet.size() - 2 && first + i < programRegisters_.size(); ++i) {
     programRegisters_.set(first + i);
   }
 }
 
-void Gpu::Write(u64 address, const void* data, u32 bytes) {
-  u8* const target = memory_.At(address, bytes);
+void FakeGpu::Write(u64 address, const void* data, u32 bytes) {
+  u8* const target = memory_.AtPlace(address, bytes);
   if (target != nullptr) {
     std::memcpy(target, data, bytes);
   } else {
@@ -146,9 +155,9 @@ void Gpu::Write(u64 address, const void* data, u32 bytes) {
   }
 }
 
-u32 Gpu::Read(u64 address) {
+u32 FakeGpu::Read(u64 address) {
   u32 value = 0;
-  const u8* const source = memory_.At(address, sizeof(value));
+  const u8* const source = memory_.AtPlace(address, sizeof(value));
   if (source != nullptr) {
     std::memcpy(&value, source, sizeof(value));
   } else {
@@ -157,9 +166,9 @@ u32 Gpu::Read(u64 address) {
   return value;
 }
 
-void Gpu::Copy(u64 to, u64 from, u32 bytes) {
-  u8* const target = memory_.At(to, bytes);
-  const u8* const source = memory_.At(from, bytes);
+void FakeGpu::Copy(u64 to, u64 from, u32 bytes) {
+  u8* const target = memory_.AtPlace(to, bytes);
+  const u8* const source = memory_.AtPlace(from, bytes);
   if (target != nullptr && source != nullptr) {
     std::memmove(target, source, bytes);
   } else {
@@ -167,14 +176,14 @@ void Gpu::Copy(u64 to, u64 from, u32 bytes) {
   }
 }
 
-void Gpu::RunTimestamp(u32 selector, u64 address) {
+void FakeGpu::RunTimestamp(u32 selector, u64 address) {
   constexpr u32 kClock = 3;
   if (selector != kClock) return;
   clock += 100;
   Write(address, &clock, sizeof(clock));
 }
 
-void Gpu::RunWriteData(std::span<const u32> packet) {
+void FakeGpu::RunWriteData(std::span<const u32> packet) {
   const u32 destination = packet[1] >> 8 & 0xF;
   const bool isOneAddress = (packet[1] >> 16 & 1) != 0;
   if (destination == 0) return;  // registers
@@ -187,7 +196,7 @@ void Gpu::RunWriteData(std::span<const u32> packet) {
   }
 }
 
-void Gpu::RunCopyData(std::span<const u32> packet) {
+void FakeGpu::RunCopyData(std::span<const u32> packet) {
   constexpr u32 kRegister = 0, kMemory = 1, kCounterRegister = 4, kImmediate = 5;
   const u32 source = packet[1] & 0xF, destination = packet[1] >> 8 & 0xF;
   const u32 bytes = (packet[1] >> 16 & 1) != 0 ? 8 : 4;
@@ -199,7 +208,7 @@ void Gpu::RunCopyData(std::span<const u32> packet) {
 }
 
 // Polls of registers are left out.
-void Gpu::RunConditionalWrite(std::span<const u32> packet) {
+void FakeGpu::RunConditionalWrite(std::span<const u32> packet) {
   constexpr u32 kBothInMemory = 0x110;
   if ((packet[1] & kBothInMemory) != kBothInMemory) return;
   const u32 value = Read(Address(packet[2], packet[3])) & packet[5];
@@ -207,13 +216,13 @@ void Gpu::RunConditionalWrite(std::span<const u32> packet) {
   Write(Address(packet[6], packet[7]), &packet[8], sizeof(u32));
 }
 
-void Gpu::RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command) {
+void FakeGpu::RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command) {
   constexpr u32 kRegisterSpaces = 3u << 26;
   constexpr u32 kFromData = 2;
   const u32 bytes = command & 0x1F'FFFF;
   if ((command & kRegisterSpaces) != 0) return;
   if ((control >> 29 & 3) == kFromData) {
-    const std::vector<u32> fill((bytes + 3) / 4, data);
+    const std::vector<u32> fill(DivideUp(bytes, 4), data);
     Write(to, fill.data(), bytes);
   } else {
     Copy(to, from, bytes);

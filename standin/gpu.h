@@ -4,10 +4,12 @@
 #include <bitset>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <span>
 
 #include "core/device/engine_kind.h"
 #include "platform/types.h"
+#include "standin/address_patches.h"
 #include "standin/gpu_memory.h"
 
 namespace roz {
@@ -16,13 +18,15 @@ namespace roz {
 // looks at later: timestamps, writes, copies and conditions on memory. Draws, dispatches and
 // registers are skipped, waits are satisfied, registers read as 0. What another engine does, a test
 // may say with a handler.
-class Gpu {
+class FakeGpu {
  public:
   using Handler = std::function<void(std::span<const u32> words)>;
 
-  explicit Gpu(GpuMemory& memory) : memory_(memory) {}
+  explicit FakeGpu(GpuMemory& memory) : memory_(memory) {}
 
   void Run(u32 engineKind, std::span<const u32> words);
+  // For hosts that move memory: every allocation lies elsewhere when the words run.
+  void RunMoved(u32 engineKind, std::span<const u32> words, std::span<const AddressPatch>);
   void SetHandler(u32 engineKind, Handler handler);
 
   u64 clock = 0x1'0000'0001;        // of timestamps; only rises
@@ -32,8 +36,8 @@ class Gpu {
   // Dispatches, on all GPUs of the process, whose commands did not begin with the state of compute
   // work: where a program starts and which units may run it. No GPU runs them, nor what follows.
   static inline std::atomic<u32> refusedDispatches = 0;
-  // Patch entries that name a word which doesn't hold the address: a host that moves memory would
-  // destroy other commands.
+  // Patch entries that name a word which doesn't hold the address, and addresses without an entry:
+  // a host that moves memory would destroy other commands, or let them write anywhere.
   static inline std::atomic<u32> misplacedPatches = 0;
   // Counts a patch entry whose word is not among these, or holds another value. Some packets have
   // other fields beside an address.
@@ -54,6 +58,7 @@ class Gpu {
   void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
 
   GpuMemory& memory_;
+  std::recursive_mutex movingMutex_;
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

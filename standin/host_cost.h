@@ -6,9 +6,17 @@
 
 namespace roz {
 
+// How the library uses the command space of one engine's context.
+struct SpaceUse {
+  bool isHeld = false, hasWork = false;
+};
+
 // What the library asks of its host. The numbers don't depend on the machine's speed.
 struct HostCost {
-  std::atomic<u32> submissions = 0, words = 0;
+  // Returns of a command space with work in it. Passes commit theirs one behind the other; what
+  // makes the host send it all off is that the space goes back.
+  std::atomic<u32> submissions = 0;
+  std::atomic<u32> words = 0;
   std::atomic<u32> emptyCalls = 0;    // commits without words, returns of space that nobody holds
   std::atomic<u32> hostCalls = 0;     // all of them
   std::atomic<u32> waitingLocks = 0;  // on memory that work of the same frame uses
@@ -20,9 +28,15 @@ struct HostCost {
   // Resources keep the number of the last frame that used them.
   std::atomic<u32> frame = 1;
 
-  void Commit(u32 wordCount) {
-    ++(wordCount != 0 ? submissions : emptyCalls);
+  void Commit(SpaceUse* space, u32 wordCount) {
+    if (wordCount == 0) ++emptyCalls;
+    if (wordCount != 0) space->hasWork = true;
     words += wordCount;
+  }
+  void Return(SpaceUse* space) {
+    if (!space->isHeld) ++emptyCalls;
+    if (space->hasWork) ++submissions;
+    *space = {};
   }
   void Lock(u32 lastFrame, bool mayWait) {
     if (mayWait && lastFrame == frame) ++waitingLocks;

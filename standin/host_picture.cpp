@@ -1,4 +1,5 @@
 #include "standin/host_picture.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -32,12 +33,12 @@ HostPicture::HostPicture(PixelKind kind, u32 pictureWidth, u32 pictureHeight)
   const bool isPlanar = isDeep || kind == PixelKind::Nv12 || kind == PixelKind::Yv12;
   const u32 elementBytes = isPlanar ? (isDeep ? 2 : 1) : 1u << u32(kind);
   pitch = (width * elementBytes + kPitchAlignment - 1) & ~(kPitchAlignment - 1);
-  rows = isPlanar ? height + (height + 1) / 2 : height;
+  rows = isPlanar ? height + DivideUp(height, 2) : height;
   planes[0] = {0, pitch, width, height, elementBytes};
   planeCount = 1;
   if (!isPlanar) return;
 
-  const u32 chromaWidth = (width + 1) / 2, chromaHeight = (height + 1) / 2;
+  const u32 chromaWidth = DivideUp(width, 2), chromaHeight = DivideUp(height, 2);
   if (kind != PixelKind::Yv12) {
     planes[1] = {pitch * height, pitch, chromaWidth, chromaHeight, 2 * elementBytes};
     planeCount = 2;

@@ -1,4 +1,5 @@
 #include "standin/kernel_driver.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -172,7 +173,7 @@ void KernelDriver::AddFeatureAnswers() {
 
 u32 KernelDriver::Call(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) {
   const std::lock_guard lock(mutex_);
-  Request request = {code, std::vector<u32>((inBytes + 3) / 4)};
+  Request request = {code, std::vector<u32>(DivideUp(inBytes, 4))};
   if (in != nullptr && inBytes != 0) std::memcpy(request.input.data(), in, inBytes);
   if (code == kGeneralRequest && request.input.size() > 2) request.code = request.input[2];
   requests.push_back(request);
@@ -181,7 +182,7 @@ u32 KernelDriver::Call(u32 code, u32 inBytes, const void* in, u32 outBytes, void
   if (found == answers_.end()) return 0;
 
   // Words of its own: the caller's blocks need not be aligned or whole.
-  std::vector<u32> output((outBytes + 3) / 4);
+  std::vector<u32> output(DivideUp(outBytes, 4));
   if (out != nullptr && outBytes != 0) std::memcpy(output.data(), out, outBytes);
   const Answer answer = found->second;  // it may change the table
   const u32 status = answer(request.input, output);

@@ -83,14 +83,14 @@ void KexFirmware::operator()(std::span<const u32> words) {
 }
 
 void KexFirmware::EncodeDisplay() {
-  u8* const index = memory_.At(buffers_.feedback + sizeof(u32), sizeof(u32));
+  u8* const index = memory_.AtPlace(buffers_.feedback + sizeof(u32), sizeof(u32));
   if (index != nullptr) Finish(*reinterpret_cast<u32*>(index), 0, true, 0);
 }
 
 void KexFirmware::Finish(u32 record, u32 ring, bool hasOutput, u32 pictureType) {
   const u64 place = buffers_.feedback + kIndexBytes + u64(record) * recordBytes;
-  u8* const index = memory_.At(buffers_.feedback + sizeof(u32), sizeof(u32));
-  u8* const memory = memory_.At(place, recordBytes);
+  u8* const index = memory_.AtPlace(buffers_.feedback + sizeof(u32), sizeof(u32));
+  u8* const memory = memory_.AtPlace(place, recordBytes);
   if (index == nullptr || memory == nullptr || record >= buffers_.recordCount) return;
   std::memset(memory, 0, recordBytes);
   // Some sessions have only the second ring.
@@ -108,7 +108,7 @@ void KexFirmware::Finish(u32 record, u32 ring, bool hasOutput, u32 pictureType) 
 
     ++pictureCount_;
     for (u32 i = 0; i < outputBytes; ++i) {
-      if (u8* const byte = memory_.At(start + position)) *byte = u8(pictureCount_);
+      if (u8* const byte = memory_.AtPlace(start + position)) *byte = u8(pictureCount_);
       position = (position + 1) % ringBytes;
     }
   }

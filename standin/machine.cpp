@@ -9,11 +9,21 @@
 #include <mutex>
 #include <thread>
 
+#include "standin/adapter_presets.h"
+
 namespace roz {
 
 Machine& GetMachine() {
   static Machine& machine = *new Machine;
   return machine;
+}
+
+void SetAdapterSetting(const char* name, const char* text) {
+  std::vector<os::RegistryValue>& values =
+      GetMachine().registry[std::string(kAdapterRegistryPath) + "\\DXVA"];
+  std::erase_if(values, [&](const os::RegistryValue& value) { return value.name == name; });
+  if (text == nullptr) return;
+  values.push_back({name, {text, text + std::strlen(text) + 1}, os::kRegistryText});
 }
 
 namespace os {
@@ -114,9 +124,8 @@ std::FILE* OpenFile(const char* path, const char* mode) {
   return std::fopen(ToLocalPath(path).c_str(), mode);
 }
 
-void* LoadLibrary(const char* path, bool onlySystemFolder) {
-  const char* const separator = std::strrchr(path, '\\');
-  const auto found = GetMachine().libraries.find(separator != nullptr ? separator + 1 : path);
+void* LoadLibrary(const char* name) {
+  const auto found = GetMachine().libraries.find(name);
   return found != GetMachine().libraries.end() ? &found->second : nullptr;
 }
 

@@ -1,5 +1,10 @@
 #include "standin/sample_stream.h"
 
+#include <algorithm>
+#include <iterator>
+
+#include "frontend/video_guids.h"
+
 namespace roz {
 namespace {
 
@@ -44,6 +49,40 @@ const SampleStream kStreams[] = {
     {"VC-1 blocks", kCodecVc1Idct, 44, kOldPicture, {}},
 };
 
+// By which applications ask for decoders.
+struct DecoderGuid {
+  u32 codec;
+  Guid guid;
+};
+constexpr DecoderGuid kDecoderGuids[] = {
+    {kCodecMpeg2, MakeGuid("EE27417F-5E28-4E65-BEEA-1D26B508ADC9")},
+    {kCodecMpeg2, MakeGuid("86695F12-340E-4F04-9FD3-9253DD327460")},
+    {kCodecMpeg2Idct, MakeGuid("BF22AD00-03EA-4690-8077-473346209B7E")},
+    {kCodecH264, MakeGuid("1B81BE68-A0C7-11D3-B984-00C04F2E73C5")},
+    {kCodecH264, MakeGuid("6719B6FB-5CAD-4ACB-B00A-F3BFDEC38727")},
+    {kCodecH264Mvc, MakeGuid("9901CCD3-CA12-4B7E-867A-E2223D9255C3")},
+    {kCodecH264Stereo, MakeGuid("D79BE8DA-0CF1-4C81-B82A-69A4E236F43D")},
+    {kCodecH264Stereo, MakeGuid("F9AACCBB-C2B6-4CFC-8779-5707B1760552")},
+    {kCodecHevc, MakeGuid("5B11D51B-2F4C-4452-BCC3-09F2A1160CC0")},
+    {kCodecHevc, MakeGuid("EA72396A-67EC-4781-BEDE-56F498F04EF2")},
+    {kCodecHevc, MakeGuid("C152CA8F-738C-461B-AD89-FC292CF8F162")},
+    {kCodecHevc, MakeGuid("514A356C-7027-4AFF-8A60-AFD2C1F672F1")},
+    {kCodecHevcMain10, MakeGuid("107AF0E0-EF1A-4D19-ABA8-67A163073D13")},
+    {kCodecHevcMain10, MakeGuid("65D1FA41-58AF-453A-9CAB-5D981156DA9F")},
+    {kCodecHevcMain10, MakeGuid("2DB154B6-DBB2-4079-A3FF-60D7A898A6AB")},
+    {kCodecHevcMain10, MakeGuid("C74A3FD0-D713-4581-A02E-8EDFB112ACE3")},
+    {kCodecVc1, MakeGuid("1B81BEA3-A0C7-11D3-B984-00C04F2E73C5")},
+    {kCodecVc1, MakeGuid("CA15D19A-2B48-43D6-979E-7A6E9C802FF8")},
+    {kCodecVc1Idct, MakeGuid("1B81BEA2-A0C7-11D3-B984-00C04F2E73C5")},
+    {kCodecVc1Idct, MakeGuid("1B81BE94-A0C7-11D3-B984-00C04F2E73C5")},
+    {kCodecMpeg4Private, MakeGuid("7C74ADC6-E2BA-4ADE-86DE-30BEABB40CC1")},
+    {kCodecMpeg4, MakeGuid("ED418A9F-010D-4EDA-9AE3-9A65358D8D2E")},
+    {kCodecMjpeg, MakeGuid("D1C20509-AE7B-4E72-AE3B-49F88D58992F")},
+    {kCodecVp9, MakeGuid("463707F8-A1D0-4585-876D-83AA6D60B89E")},
+    {kCodecVp9TenBit, MakeGuid("A4C749EF-6ECF-48AA-8448-50A7A1165FF7")},
+    {kCodecAv1, MakeGuid("B8BE4CCB-CF53-46BA-8D59-D6B8A6DA5D2A")},
+};
+
 }  // namespace
 
 std::vector<u8> SampleStream::MakeBuffer(u32 type, u8 content) const {
@@ -75,6 +114,13 @@ std::vector<u8> SampleStream::MakeBuffer(u32 type, u8 content) const {
 }
 
 std::span<const SampleStream> GetSampleStreams() { return kStreams; }
+
+const SampleStream* FindSampleStream(const Guid& decoder) {
+  const auto known = std::ranges::find(kDecoderGuids, decoder, &DecoderGuid::guid);
+  if (known == std::end(kDecoderGuids)) return nullptr;
+  return &*std::ranges::find(kStreams, known->codec, &SampleStream::codec);
+}
+
 const SampleStream& GetH264Stream() { return kStreams[0]; }
 
 }  // namespace roz

@@ -38,6 +38,9 @@ struct SampleStream {
 
 std::span<const SampleStream> GetSampleStreams();
 
+// One that the decoder with this GUID can play, or null.
+const SampleStream* FindSampleStream(const Guid& decoder);
+
 // The one that most tests play.
 inline constexpr Guid kH264Decoder = {
     0x1B81BE68, 0xA0C7, 0x11D3, {0xB9, 0x84, 0x00, 0xC0, 0x4F, 0x2E, 0x73, 0xC5}};

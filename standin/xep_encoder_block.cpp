@@ -108,7 +108,7 @@ void XepEncoderBlock::Answer(const Task& task) {
 }
 
 u8* XepEncoderBlock::Find(u64 address, u64 bytes) const {
-  return bytes != 0 ? memory_.At(address, bytes) : nullptr;
+  return bytes != 0 ? memory_.AtPlace(address, bytes) : nullptr;
 }
 
 }  // namespace roz

@@ -7,9 +7,9 @@ namespace {
 // What no GPU would run fails the test that sent it.
 class RefusedWork : public testing::EmptyTestEventListener {
   void OnTestEnd(const testing::TestInfo&) override {
-    EXPECT_EQ(roz::Gpu::refusedDispatches.exchange(0), 0u)
+    EXPECT_EQ(roz::FakeGpu::refusedDispatches.exchange(0), 0u)
         << "dispatches came without the state of compute work";
-    EXPECT_EQ(roz::Gpu::misplacedPatches.exchange(0), 0u)
+    EXPECT_EQ(roz::FakeGpu::misplacedPatches.exchange(0), 0u)
         << "patch entries name words that hold no address";
   }
 };

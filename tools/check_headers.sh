@@ -3,7 +3,7 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-order="platform core addressing gpu diagnostics shader compute capability decode vp encode d3d9 d3d11"
+order="platform core addressing gpu diagnostics shader compute capability decode vp encode frontend d3d9 d3d11"
 failed=0
 
 left=""

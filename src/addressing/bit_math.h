@@ -13,9 +13,6 @@ constexpr u32 GetField(u32 word, u32 position, u32 width) {
 }
 
 // `alignment` may be any number above 0.
-constexpr u32 AlignUp(u32 value, u32 alignment) {
-  return (value + alignment - 1) / alignment * alignment;
-}
 
 // The smallest power of two not below `value`, at most 2^31
 constexpr u32 NextPow2(u32 value) { return value > 1u << 31 ? 1u << 31 : std::bit_ceil(value); }
@@ -24,8 +21,6 @@ constexpr u32 NextPow2(u32 value) { return value > 1u << 31 ? 1u << 31 : std::bi
 constexpr u32 Log2Small(u32 value) {
   return std::has_single_bit(value) && value <= 16 ? u32(std::countr_zero(value)) : 0;
 }
-
-constexpr u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 // One number from single bits, the highest first
 template <class... Bits>

@@ -2,6 +2,7 @@
 
 #include "addressing/bit_math.h"
 #include "addressing/tiling/tile_mode.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -45,10 +46,6 @@ constexpr FormatRange kFormats[] = {{1, 3, {8}},
                                     {79, 79, {128, ElementKind::PixelGroup, 4, 4}}};
 
 constexpr u32 kClassWithoutCutBlocks = 3;
-
-constexpr u32 DivideUp(u32 value, u32 divisor) {
-  return value / divisor + (value % divisor != 0 ? 1 : 0);
-}
 
 bool IsLinearTriple(const SurfaceInfoInput& surface) {
   return surface.format >= 44 && surface.format <= 48 &&

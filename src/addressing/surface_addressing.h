@@ -5,6 +5,8 @@
 
 namespace roz {
 
+struct SwizzleEquation;
+
 enum SurfAddrResult : u32 {
   SurfAddrOk = 0,
   SurfAddrError = 1,  // no object: an engine or family that we don't know, or no memory

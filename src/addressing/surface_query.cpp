@@ -3,6 +3,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_mode_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -94,8 +95,8 @@ u32 TileModeAddressing::QuerySurface(const SurfaceInfoInput& in, SurfaceInfoOutp
   }
   surface.numSamples = std::max(in.numSamples, 1u);
   if (IsCompressedFormat(in.format) && in.mipLevel == 0) {
-    surface.width = AlignUp(in.width, 4);
-    surface.height = AlignUp(in.height, 4);
+    surface.width = RoundUp(in.width, 4);
+    surface.height = RoundUp(in.height, 4);
   }
   PreCheckSurface(&surface);
 

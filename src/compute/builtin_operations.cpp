@@ -9,6 +9,7 @@
 #include "compute/image_formats.h"
 #include "compute/kernel_arguments.h"
 #include "compute/memory_object.h"
+#include "platform/rounding.h"
 
 namespace roz {
 

@@ -7,6 +7,8 @@
 
 namespace roz {
 
+class KnvCommandQueue;
+
 // The place of a piece of GPU work among the times that the GPU writes.
 struct KnvGpuWork {
   u32 wrap = 0, index = 0;

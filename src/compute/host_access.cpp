@@ -16,11 +16,6 @@ namespace roz {
 
 namespace {
 
-SurfaceBase* FindPlane(VideoResource* resource, u32 index) {
-  const SurfacePlanes* const view = resource->GetPlaneSet(kFrame);
-  return view != nullptr ? view->GetPlane(index) : nullptr;
-}
-
 // A resource that somebody has locked already is as good.
 Result LockOnce(VideoDevice* device, VideoResource* resource, u32 flags) {
   return resource->locked ? Result(kResultOk) : resource->Lock(device, flags);
@@ -93,11 +88,12 @@ Result KnvMemObject::UnlockForHost() {
 
 SurfaceBase* KnvMemObject::GetHostSurface(u32 plane) const {
   if (plane >= planeCount) return nullptr;
-  return HasStaging() ? FindPlane(owner_->staging_, planes[plane].index) : planes[plane].surface;
+  return HasStaging() ? GetFramePlane(owner_->staging_, planes[plane].index)
+                      : planes[plane].surface;
 }
 
 Result KnvMemObject::CreateStaging() {
-  constexpr ResourceCreateDesc kForTheCpu = {.heapType = 7, .accessKind = 2};
+  constexpr ResourceCreateDesc kForTheCpu = {.heapType = kHeapOnlySecondAgp, .accessKind = 2};
   return GetVideoDevice()->CreateResource(&owner_->staging_, backing->width, backing->height,
                                           backing->format, kForTheCpu);
 }

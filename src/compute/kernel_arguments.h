@@ -6,6 +6,9 @@
 
 namespace roz {
 
+class KnvKernel;
+struct KnvSamplerBinding;
+
 // All answer 0 or a KnvError. An argument keeps its value until it is set again.
 
 // An image, a buffer or a sampler is passed as the address of a pointer to it, local memory as its

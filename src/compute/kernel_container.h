@@ -10,6 +10,8 @@
 
 namespace roz {
 
+class KnvProgram;
+
 // Types of kernel arguments. Other ones are taken as plain bytes.
 enum KnvArgType : u32 {
   kArgBool = 1,

@@ -5,6 +5,9 @@
 
 namespace roz {
 
+class KnvCommandQueue;
+class KnvKernel;
+
 // One launch of a kernel of the device's library: all its arguments in order, then Run.
 //
 //   KernelLauncher launch(device, kGammaKernel);

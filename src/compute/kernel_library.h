@@ -9,6 +9,10 @@
 
 namespace roz {
 
+class KnvCommandQueue;
+class KnvKernel;
+class KnvProgram;
+
 // Where a kernel lies: `program` is an index into the list of programs. Without a name there is no
 // such kernel.
 struct KernelEntry {

@@ -299,7 +299,7 @@ bool KnvIsTiled(const KnvMemObject& object) {
 }
 
 bool KnvCheckMemFlags(u32 creationOption, u64 flags, ResourceCreateDesc* placement) {
-  constexpr u32 kHostHeap = 7, kLocalHeap = 2, kHostAccessKind = 2, kOwnTiling = 64;
+  constexpr u32 kHostAccessKind = 2, kOwnTiling = 64;
   const u32 access = u32(flags) & kAccessFlags;
   if (access == 0 || !HasAtMostOneBit(access) || !HasAtMostOneBit(u32(flags) & kHostAccessFlags) ||
       (flags & (kKnvUseHostPointer | kKnvAllocateHostPointer)) != 0) {
@@ -307,7 +307,7 @@ bool KnvCheckMemFlags(u32 creationOption, u64 flags, ResourceCreateDesc* placeme
   }
 
   const bool isHostAccessible = (flags & kKnvHostAccessible) != 0;
-  placement->heapType = isHostAccessible ? kHostHeap : kLocalHeap;
+  placement->heapType = isHostAccessible ? kHeapOnlySecondAgp : kHeapOnlyLocal;
   placement->accessKind = isHostAccessible ? kHostAccessKind : 0;
   if ((creationOption & 1) != 0) {
     placement->flags = kCreateTilingGiven;

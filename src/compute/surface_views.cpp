@@ -27,9 +27,8 @@ bool NeedsPrivateCopy(KnvContext* context, const VideoResource& texture) {
 
 KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32* error) {
   constexpr KnvImageFormat kNv12 = {kKnvOrderNv12, kKnvUnorm8};
-  constexpr u32 kLocalHeap = 2;
   KnvMemObject* const copy = KnvCreateOwnImage(context, kNv12, texture->width, texture->height,
-                                               {.heapType = kLocalHeap}, error);
+                                               {.heapType = kHeapOnlyLocal}, error);
   if (copy == nullptr) return nullptr;
   copy->flags = kKnvReadWrite;
   copy->hostSide = texture;
@@ -38,15 +37,9 @@ KnvMemObject* CreatePrivateCopy(KnvContext* context, VideoResource* texture, i32
 
 }  // namespace
 
-SurfaceBase* KnvFindSurfacePlane(VideoResource* resource, u32 plane) {
-  if (resource == nullptr) return nullptr;
-  const SurfacePlanes* const view = resource->GetPlaneSet(kFrame);
-  return view != nullptr && plane < view->Count() ? view->GetPlane(plane) : nullptr;
-}
-
 bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,
                              KnvPlaneDesc* view) {
-  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
+  SurfaceBase* const surface = GetFramePlane(resource, plane);
   SurfaceFormat surfaceFormat = SurfaceFormat::None;
   if (surface == nullptr || !KnvLookupImageFormat(format, &surfaceFormat, nullptr) ||
       surface->GetPitchInFormat(surfaceFormat) == 0) {
@@ -72,7 +65,7 @@ KnvMemObject* KnvCreateImageFromSurfacePlane(KnvContext* context, VideoResource*
 
 KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext* context, VideoResource* resource,
                                             u32 plane) {
-  SurfaceBase* const surface = KnvFindSurfacePlane(resource, plane);
+  SurfaceBase* const surface = GetFramePlane(resource, plane);
   if (context == nullptr || surface == nullptr) return nullptr;
 
   auto* const buffer = new (std::nothrow) KnvMemObject(context, resource, context);

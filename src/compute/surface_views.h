@@ -2,6 +2,7 @@
 
 #include "compute/knv_types.h"
 #include "core/forward.h"
+#include "core/resource/video_resource.h"
 
 namespace roz {
 
@@ -10,7 +11,6 @@ namespace roz {
 // A plane as an image would see it; false if there is no such plane or the GPU can't see it so.
 bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,
                              KnvPlaneDesc* view);
-SurfaceBase* KnvFindSurfacePlane(VideoResource* resource, u32 plane);  // or null
 
 // One plane, for image arguments and for buffer arguments of kernels; null if there is no such
 // plane or the GPU can't see it so.

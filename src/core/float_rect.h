@@ -22,6 +22,10 @@ struct FloatRect {
   }
 };
 
+constexpr bool HaveSameSize(const FloatRect& a, const FloatRect& b) {
+  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
+}
+
 // The integer part, as far as the type reaches; 0 for what is not a number.
 template <typename Integer>
 constexpr Integer TruncateTo(f64 value) {

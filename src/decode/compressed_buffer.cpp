@@ -1,7 +1,7 @@
 #include "decode/compressed_buffer.h"
 
 #include "core/resource/video_resource.h"
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {

@@ -46,7 +46,6 @@ class DecodeStream : public RootObject {
   // --- Pictures that were submitted
 
   Result GetStatusReport(VideoDevice*, void* buffer, u32 bytes);
-  Result QuerySurfaceAvailable(VideoDevice*, VideoResource*, bool* available);
 
   // --- Options
 

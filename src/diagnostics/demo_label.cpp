@@ -104,7 +104,7 @@ void WriteRow(const Bitmap& bitmap, u32 y, ResourceFormat format, u8* to, u8* ch
 VideoResource* MakeLabel(VideoDevice* device, const Bitmap& bitmap, ResourceFormat format) {
   VideoResource* label = nullptr;
   if (device->CreateResource(&label, bitmap.width, bitmap.height, format,
-                             {.heapType = 5, .accessKind = 2}) != kResultOk) {
+                             {.heapType = kHeapPreferLocal, .accessKind = 2}) != kResultOk) {
     return nullptr;
   }
   if (label->Lock(device, 0) != kResultOk) {

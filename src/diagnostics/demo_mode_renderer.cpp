@@ -27,11 +27,6 @@ namespace {
 
 enum DemoBits : u32 { kDemoFullScreen = 1, kDemoSplitScreen = 2 };
 
-u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
-  const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
-}
-
 // Rectangles of all streams, to be put back later.
 struct SavedRects {
   explicit SavedRects(const StreamDesc& request) {

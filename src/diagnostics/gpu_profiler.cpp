@@ -10,6 +10,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/os/job_queues.h"
 #include "core/os/socket.h"
 #include "core/settings/driver_settings.h"
@@ -18,7 +19,7 @@
 #include "diagnostics/gpu_timestamp_buffer.h"
 #include "diagnostics/json_rpc_client.h"
 #include "gpu/commands/thread_trace_controller.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -114,7 +115,7 @@ Result GpuProfiler::SetUpTraces(VideoDevice* device) {
   if (traceController != nullptr || device->GetSettingValue(kSetting_EnableThreadTracing) == 0) {
     return kResultOk;
   }
-  traceController = device->shell->factory->CreateThreadTraceController();
+  traceController = Make<ThreadTraceController>(*device->shell->gpu);
   if (traceController == nullptr) return kResultOutOfMemory;
   Result result = ConfigureTraces(device);
   if (result == kResultOk) result = ConnectTraceHost(device);

@@ -11,6 +11,10 @@
 
 namespace roz {
 
+class CounterCsvLogger;
+class JsonRpcClient;
+class JsonWriter;
+
 enum HostTimestampKind : u32 {
   kHostFrameBegins = 0,
   kHostFrameEnds = 1,

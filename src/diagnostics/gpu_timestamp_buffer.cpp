@@ -30,13 +30,13 @@ Result GpuTimestampBuffer::Create(VideoDevice* device) {
 
   constexpr u32 kWidth = 4096, kHeight = 33;  // a row more than the slots need
   Result result = device->CreateResource(&resource_, kWidth, kHeight, ResourceFormat::X8,
-                                         {.heapType = 4, .flags = 1, .accessKind = 3});
+                                         {.heapType = kHeapPreferAgp, .flags = 1, .accessKind = 3});
   if (result == kResultOk) result = resource_->Lock(device, 0);
   if (result != kResultOk) {
     Release(device);
     return result;
   }
-  slots = reinterpret_cast<volatile Slot*>(resource_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+  slots = reinterpret_cast<volatile Slot*>(GetFramePlane(resource_, 0)->cpuAddress);
   return kResultOk;
 }
 

@@ -22,8 +22,6 @@ class JsonReader : public RootObject {
   i64 ReadInt64();    // as far as 32 bits reach
   bool ParseValue();  // skips one value; false: there was nothing to skip
 
-  bool IsInObject() const { return scopes_[depth_] == JsonScope::Object && depth_ != 0; }
-
  private:
   bool IsAt(char c) const { return remaining_ != 0 && *cursor_ == c; }
   void Consume(u32 count);

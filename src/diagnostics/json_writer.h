@@ -31,7 +31,6 @@ class JsonWriter : public RootObject {
   void Bool(bool value);
 
   std::string_view Text() const { return text_; }
-  bool IsInObject() const { return scopes_[depth_] == JsonScope::Object; }
 
  private:
   void PrepareValue();

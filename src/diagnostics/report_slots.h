@@ -9,7 +9,6 @@ namespace roz {
 using ReportSlot = u32;
 
 inline constexpr ReportSlot kNoReportSlot = 0xFFFFFFFF;
-inline constexpr u32 kReportSlotCount = 384;
 
 ReportSlot FindOperationSlot(u32 operation);
 ReportSlot FindKernelSlot(u32 kernelId);

@@ -23,8 +23,9 @@ Result ThreadTraceBufferRing::Create(VideoDevice* device, u32 count, u32 bytes) 
   bufferBytes_ = bytes;
   for (u32 i = 0; i < count; ++i) {
     VideoResource* buffer = nullptr;
-    const Result result = device->CreateResource(&buffer, bytes, 1, ResourceFormat::X8,
-                                                 {.heapType = 8, .flags = 0, .value = 256});
+    const Result result =
+        device->CreateResource(&buffer, bytes, 1, ResourceFormat::X8,
+                               {.heapType = kHeapPreferSecondAgp, .flags = 0, .value = 256});
     if (result != kResultOk) {
       Release(device);
       return result;
@@ -41,7 +42,7 @@ void ThreadTraceBufferRing::Release(VideoDevice* device) {
 }
 
 SurfaceBase* ThreadTraceBufferRing::GetSurface(VideoResource* buffer) {
-  return buffer->GetPlaneSet(kFrame)->GetPlane(0);
+  return GetFramePlane(buffer, 0);
 }
 
 SurfaceBase* ThreadTraceBufferRing::Take() {

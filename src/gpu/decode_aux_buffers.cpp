@@ -47,7 +47,8 @@ Result DecodeAuxBuffers::Create(VideoDevice* device) {
   }
   constexpr u32 kAccessedPhysically = 0x2000;
   ResourceCreateDesc desc = {.heapType = heapType_, .flags = 0x21};
-  if (device->shell->familyCaps->GetDecoderFlag(14)) desc.flags |= kAccessedPhysically;
+  if (device->shell->familyCaps->traits.accessesBuffersPhysically)
+    desc.flags |= kAccessedPhysically;
 
   for (u32 i = 0; i < wantedCount_; ++i) {
     VideoResource* surface = nullptr;

@@ -4,20 +4,9 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "gpu/byte_buffer.h"
+#include "platform/rounding.h"
 
 namespace roz {
-namespace {
-
-u32 GetHeapType(GpuVariant variant) {
-  if (variant == GpuVariant::k135c) return 8;
-  return variant == GpuVariant::k130c || variant >= GpuVariant::k141a ? 7 : 6;
-}
-
-constexpr u32 AlignUp(u32 value) {
-  return (value + GpuAddressHeap::kAlignment - 1) & ~(GpuAddressHeap::kAlignment - 1);
-}
-
-}  // namespace
 
 GpuAddressHeap::~GpuAddressHeap() {
   if (!blocks_.empty()) ROZ_LOG(kLogShaderState);
@@ -25,7 +14,7 @@ GpuAddressHeap::~GpuAddressHeap() {
 
 Result GpuAddressHeap::AddBlock(VideoDevice* device) {
   VideoResource* block = nullptr;
-  const Result result = CreateByteBuffer(device, &block, kBlockBytes, GetHeapType(variant_));
+  const Result result = CreateByteBuffer(device, &block, kBlockBytes, heapType_);
   if (result != kResultOk) return result;
   blocks_.push_back(block);
   nextOffset_ = pendingEnd_ = 0;
@@ -34,10 +23,10 @@ Result GpuAddressHeap::AddBlock(VideoDevice* device) {
 
 VideoResource* GpuAddressHeap::Allocate(VideoDevice* device, u32 bytes) {
   if (bytes > kBlockBytes || blocks_.empty()) return nullptr;
-  const bool fits = AlignUp(bytes) <= kBlockBytes - nextOffset_;
+  const bool fits = RoundUp(bytes, kAlignment) <= kBlockBytes - nextOffset_;
   // When no block can be made the old one stays current.
   if (!fits && AddBlock(device) != kResultOk) return nullptr;
-  pendingEnd_ = nextOffset_ + AlignUp(bytes);
+  pendingEnd_ = nextOffset_ + RoundUp(bytes, kAlignment);
   return blocks_.back();
 }
 

@@ -4,7 +4,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -15,7 +15,7 @@ class GpuAddressHeap : public RootObject {
  public:
   static constexpr u32 kBlockBytes = 0x40000, kAlignment = 256;
 
-  explicit GpuAddressHeap(GpuVariant variant) : variant_(variant) {}
+  explicit GpuAddressHeap(const Gpu& gpu) : heapType_(gpu.programHeap) {}
   ~GpuAddressHeap() override;
 
   Result AddBlock(VideoDevice*);
@@ -28,7 +28,7 @@ class GpuAddressHeap : public RootObject {
   void Commit() { nextOffset_ = pendingEnd_; }
 
  private:
-  const GpuVariant variant_;
+  const u32 heapType_;
   std::vector<VideoResource*> blocks_;  // the last one is current
   u32 nextOffset_ = 0, pendingEnd_ = 0;
 };

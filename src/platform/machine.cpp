@@ -123,9 +123,7 @@ std::FILE* OpenFile(const char* path, const char* mode) {
   return onlyReads ? OpenGuardedFile(GetSettingsFolder(), path + kLength, mode) : nullptr;
 }
 
-void* LoadLibrary(const char* path, bool onlySystemFolder) {
-  const char* const separator = std::strrchr(path, '\\');
-  const char* const name = separator != nullptr ? separator + 1 : path;
+void* LoadLibrary(const char* name) {
   const i32 file = OpenGuarded(GetSettingsFolder(), name, O_RDONLY);
   if (file < 0) return nullptr;
   close(file);

@@ -44,7 +44,7 @@ std::string GetTemporaryFolder();  // with closing separator, like the next
 std::string GetSystemFolder();
 std::FILE* OpenFile(const char* path, const char* mode);
 
-void* LoadLibrary(const char* path, bool onlySystemFolder);  // from the administrator's folder
+void* LoadLibrary(const char* name);  // from the system folder
 void* FindFunction(void* library, const char* name);
 void FreeLibrary(void* library);
 

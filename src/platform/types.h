@@ -18,9 +18,13 @@ using f64 = double;
 // For records that cross the library's border: the other side aligns them to 8 bytes, while 32-bit
 // Linux aligns the plain types to 4.
 using u64a [[gnu::aligned(8)]] = u64;
-using i64a [[gnu::aligned(8)]] = i64;
 using f64a [[gnu::aligned(8)]] = f64;
 
 using HResult = i32;
+
+// Formats and tags that are named by four characters.
+constexpr u32 MakeFourCc(const char (&text)[5]) {
+  return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
+}
 
 }  // namespace roz

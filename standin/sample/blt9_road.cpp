@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
@@ -14,6 +14,7 @@ constexpr u32 kWidth = 1280, kHeight = 720, kScreenWidth = 1920, kScreenHeight =
 // Scales a video to the screen, with each processor that the library offers.
 bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
   enum Entry : u32 { kCreate = 76, kDestroy, kBegin, kEnd, kSetTarget, kBlt };
+  const u32 passes = CountPasses(host.gpu);
   const u32 from = host.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
   const u32 to =
       host.CreateResource(kD3dX8R8G8B8, kScreenWidth, kScreenHeight, kResourceProcessorTarget);
@@ -45,16 +46,15 @@ bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
   if (create.processor != nullptr) host.Call(kDestroy, create.processor);
   host.DestroyResource(from);
   host.DestroyResource(to);
-  return isOk;
+  return isOk && CountPasses(host.gpu) != passes;
 }
 
 }  // namespace
 
 bool RunBlt9Road(void* library) {
   bool isOk = true;
-  u32 count = 0;
+  u32 count = 0, passes = 0;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    WriteSettings(GpuVariant(variant));
     Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
     for (const u32 sampleFormat :
@@ -72,13 +72,14 @@ bool RunBlt9Road(void* library) {
         isOk = false;
       }
     }
+    passes += CountPasses(host.gpu);
     host.DestroyDevice();
     if (host.CountObjects() != 0) {
       std::printf("  GPU %u: %u objects are left\n", variant, host.CountObjects());
       isOk = false;
     }
   }
-  std::printf("  %u processors on %u variants\n", count, kGpuVariantCount);
+  std::printf("  %u processors on %u variants, %u passes\n", count, kGpuVariantCount, passes);
   return isOk;
 }
 

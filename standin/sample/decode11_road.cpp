@@ -1,15 +1,7 @@
-#include <algorithm>
 #include <cstdio>
-#include <functional>
 #include <set>
 
-#include "core/device/device_shell.h"
-#include "core/device/video_device.h"
-#include "core/settings/driver_settings.h"
-#include "d3d9/video/video_guids.h"
-#include "decode/decode_family_traits.h"
 #include "standin/decoder_block.h"
-#include "standin/dx11_host.h"
 #include "standin/dx11_player.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -44,23 +36,20 @@ bool PlayStream(Dx11Host& host, const Guid& guid, const SampleStream& stream, Ta
 
 // Every decoder that the library offers for a codec, with pictures of that codec.
 bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
-  WriteSettings(variant, isThreaded ? "\"EnableMTDecoder\"=dword:00000001\n"
-                                    : "\"EnableMTDecoder\"=dword:00000000\n");
+  SetAdapterSetting("EnableMTDecoder", isThreaded ? "1" : "0");
   Dx11Host host(FindCreateFunction11(library), variant);
   DecoderBlock block(host.memory, variant);
+  block.AttachTo(host.gpu);
   if (!host.CreateDevice()) return false;
-  const DeviceShell& shell = *host.device->shell;
-  host.gpu.SetHandler(DecodeFamilyTraits(*shell.familyCaps).GetDecodeEngine(), std::ref(block));
 
-  Guid guids[kMaxDecoderGuids];
-  const u32 count = ListDecoderGuids(shell, VideoApi::Direct3D11, guids);
-  const std::span<const SampleStream> streams = GetSampleStreams();
+  u32 count = 0;
+  host.CallVideo(0, &count);
   bool isOk = true;
-  for (const Guid& guid : std::span(guids, count)) {
-    const u32 codec = FindDecoderCodec(guid, VideoApi::Direct3D11);
-    const auto stream = std::ranges::find(streams, codec, &SampleStream::codec);
-    if (stream == streams.end() || IsPrivateDecodeGuid(guid)) continue;
-    isOk = PlayStream(host, guid, *stream, tally) && isOk;
+  for (u32 i = 0; i < count; ++i) {
+    Guid guid;
+    host.CallVideo(1, i, &guid);
+    const SampleStream* const stream = FindSampleStream(guid);
+    if (stream != nullptr) isOk = PlayStream(host, guid, *stream, tally) && isOk;
   }
   host.DestroyDevice();
   return isOk && block.mistakes.empty() && block.sessions.empty() && host.openAccessCount == 0 &&
@@ -77,6 +66,7 @@ bool RunDecode11Road(void* library) {
       isOk = PlayAll(library, GpuVariant(variant), isThreaded, &total) && isOk;
     }
   }
+  SetAdapterSetting("EnableMTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",
               kGpuVariantCount, total.decoders, total.codecs.size());
   return isOk;

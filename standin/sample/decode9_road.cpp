@@ -1,10 +1,7 @@
-#include <algorithm>
 #include <cstdio>
 #include <set>
+#include <vector>
 
-#include "core/device/device_shell.h"
-#include "core/settings/driver_settings.h"
-#include "d3d9/video/video_guids.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -41,21 +38,17 @@ bool PlayStream(Dx9Host& host, const Guid& guid, const SampleStream& stream, Tal
 
 // Every decoder that the library offers for a codec, with pictures of that codec.
 bool PlayAll(Dx9Host& host, Tally* tally) {
-  std::vector<Guid> guids(kMaxDecoderGuids);
   u32 count = 0;
   VideoCapsRequest request = {kCapsDecoderCount, nullptr, &count, sizeof(count)};
   host.library.queryShellVideoCaps(host.shell, &request);
+  std::vector<Guid> guids(count);
   request = {kCapsDecoders, nullptr, guids.data(), u32(sizeof(Guid)) * count};
   host.library.queryShellVideoCaps(host.shell, &request);
-  guids.resize(count);
 
   bool isOk = true;
   for (const Guid& guid : guids) {
-    const u32 codec = FindDecoderCodec(guid, VideoApi::Direct3D9);
-    const std::span<const SampleStream> streams = GetSampleStreams();
-    const auto stream = std::ranges::find(streams, codec, &SampleStream::codec);
-    if (stream == streams.end() || IsPrivateDecodeGuid(guid)) continue;
-    isOk = PlayStream(host, guid, *stream, tally) && isOk;
+    const SampleStream* const stream = FindSampleStream(guid);
+    if (stream != nullptr) isOk = PlayStream(host, guid, *stream, tally) && isOk;
   }
   return isOk;
 }
@@ -67,8 +60,7 @@ bool RunDecode9Road(void* library) {
   Tally total;
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     for (const bool isThreaded : {false, true}) {
-      WriteSettings(GpuVariant(variant), isThreaded ? "\"EnableDx9MTDecoder\"=dword:00000001\n"
-                                                    : "\"EnableDx9MTDecoder\"=dword:00000000\n");
+      SetAdapterSetting("EnableDx9MTDecoder", isThreaded ? "1" : "0");
       Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
       if (!host.CreateDevice()) {
         std::printf("  GPU %u has no device\n", variant);
@@ -79,6 +71,7 @@ bool RunDecode9Road(void* library) {
       isOk = isOk && host.CountObjects() == 0;
     }
   }
+  SetAdapterSetting("EnableDx9MTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs, %u pictures\n",
               kGpuVariantCount, total.decoders, total.codecs.size(), total.pictures);
   return isOk && total.codecs.size() == GetSampleStreams().size();

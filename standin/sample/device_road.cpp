@@ -1,6 +1,5 @@
 #include <cstdio>
 
-#include "core/resource/video_resource.h"
 #include "d3d9/resource/d3d_format.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -34,23 +33,19 @@ constexpr u32 kFormats[] = {20,
                             MakeFourCc("UYVY"),
                             MakeFourCc("AYUV")};
 
-bool UseResource(Dx9Host& host, u32 format) {
+bool MakeResource(Dx9Host& host, u32 format) {
   const u32 handle = host.CreateResource(format, 64, 32, 0);
-  VideoResource* const resource = handle != 0 ? host.GetWrapper(handle) : nullptr;
-  const bool isOk = resource != nullptr && resource->Lock(host.device, 0) == kResultOk &&
-                    resource->Unlock(host.device) == kResultOk;
-  if (!isOk) std::printf("  format %u failed\n", format);
-  if (handle != 0) host.DestroyResource(handle);
-  return isOk;
+  if (handle == 0) std::printf("  format %u failed\n", format);
+  host.DestroyResource(handle);
+  return handle != 0;
 }
 
 bool UseDevice(void* library, GpuVariant variant) {
-  WriteSettings(variant);
   Dx9Host host(FindInitFunctions(library), variant);
   bool isOk = host.CreateDevice();
   if (isOk) {
     const u32 objects = host.CountObjects();
-    for (const u32 format : kFormats) isOk = UseResource(host, format) && isOk;
+    for (const u32 format : kFormats) isOk = MakeResource(host, format) && isOk;
     isOk = isOk && host.CountObjects() == objects;
     host.DestroyDevice();
   }

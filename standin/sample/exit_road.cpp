@@ -3,12 +3,8 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
 #include <memory>
 
-#include "core/device/device_shell.h"
-#include "core/device/video_device.h"
-#include "decode/decode_family_traits.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
@@ -58,8 +54,7 @@ bool Play11(void* library) {
   Dx11Host& host = *player11.host;
   if (!host.CreateDevice()) return false;
   player11.block = std::make_unique<DecoderBlock>(host.memory, kVariant);
-  host.gpu.SetHandler(DecodeFamilyTraits(*host.device->shell->familyCaps).GetDecodeEngine(),
-                      std::ref(*player11.block));
+  player11.block->AttachTo(host.gpu);
   player11.player = std::make_unique<Dx11Player>(host);
   return player11.player->Open() && player11.player->Play(7);
 }
@@ -67,7 +62,6 @@ bool Play11(void* library) {
 }  // namespace
 
 bool RunExitRoad(void* library) {
-  WriteSettings(kVariant);
   bool isOk = true;
   for (const auto play : {Play9, Play11}) {
     std::fflush(stdout);

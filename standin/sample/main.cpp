@@ -1,5 +1,5 @@
 // A host that loads the library and drives it through its exported functions, one road after the
-// other. Prints "ROAD: ok" or "ROAD: FAILED" for each, then what the stand-ins saw.
+// other. Prints what the stand-ins saw, then "ROAD: ok" or "ROAD: FAILED" for each.
 
 #include <dlfcn.h>
 
@@ -17,12 +17,11 @@ struct Road {
 };
 
 constexpr Road kRoads[] = {
-    {"attach", RunAttachRoad},         {"dispatcher", RunDispatcherRoad},
-    {"d3d9 device", RunDeviceRoad},    {"overlay", RunOverlayRoad},
-    {"commands", RunCommandsRoad},     {"blt", RunBltRoad},
-    {"colour fill", RunColorFillRoad}, {"kernel launch", RunKernelLaunchRoad},
-    {"d3d9 blt", RunBlt9Road},         {"d3d9 decode", RunDecode9Road},
-    {"d3d11 decode", RunDecode11Road}, {"exit", RunExitRoad},
+    {"attach", RunAttachRoad},       {"dispatcher", RunDispatcherRoad},
+    {"d3d9 device", RunDeviceRoad},  {"overlay", RunOverlayRoad},
+    {"d3d9 blt", RunBlt9Road},       {"d3d11 blt", RunBlt11Road},
+    {"d3d9 decode", RunDecode9Road}, {"d3d11 decode", RunDecode11Road},
+    {"encode", RunEncodeRoad},       {"exit", RunExitRoad},
 };
 
 bool RunRoad(const Road& road, const char* path) {
@@ -34,7 +33,10 @@ bool RunRoad(const Road& road, const char* path) {
   const bool isOk = road.run(library);
   dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
-  return isOk && stillThere == nullptr;
+  const u32 refusals =
+      FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
+  if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
+  return isOk && stillThere == nullptr && refusals == 0;
 }
 
 }  // namespace

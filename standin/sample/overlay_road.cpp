@@ -31,7 +31,6 @@ bool ShowPictures(Dx9Host& host) {
 }  // namespace
 
 bool RunOverlayRoad(void* library) {
-  WriteSettings(GpuVariant::k130c);
   Dx9Host host(FindInitFunctions(library), GpuVariant::k130c);
   if (!host.CreateDevice()) return false;
   const bool isOk = ShowPictures(host);

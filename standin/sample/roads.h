@@ -17,27 +17,21 @@ bool RunDeviceRoad(void* library);
 // A Direct3D 9 host shows pictures on the display's overlay plane.
 bool RunOverlayRoad(void* library);
 
-// What a device writes for the main engine reaches the host word for word.
-bool RunCommandsRoad(void* library);
-
-// A Direct3D 11 video processor draws a picture, or leaves the copy to the host where a setting
-// says so.
-bool RunBltRoad(void* library);
-
 // A Direct3D 9 application scales a video to the screen, with each processor that a GPU offers.
 bool RunBlt9Road(void* library);
 
-// A rectangle of one colour becomes a draw with its programs, target and quad.
-bool RunColorFillRoad(void* library);
-
-// A compute kernel gets two pictures and its values, and the GPU time of its launch is known.
-bool RunKernelLaunchRoad(void* library);
+// On all GPUs, a Direct3D 11 video processor draws a picture, or leaves the copy to the host where
+// a setting says so.
+bool RunBlt11Road(void* library);
 
 // A Direct3D 9 application decodes a few pictures with each decoder that a GPU offers, on all GPUs.
 bool RunDecode9Road(void* library);
 
 // The same with Direct3D 11.
 bool RunDecode11Road(void* library);
+
+// An application encodes a few pictures as H.264, on all GPUs that can.
+bool RunEncodeRoad(void* library);
 
 // Programs end well that close their device and decoder only in the destructors of global objects.
 bool RunExitRoad(void* library);

@@ -15,6 +15,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/settings/driver_settings.h"
 #include "platform/os.h"
+#include "standin/machine.h"
 #include "tests/capability/plain_provider.h"
 
 namespace roz {
@@ -118,24 +119,23 @@ class SmallModel {
 class CapDescriptions : public testing::Test {
  protected:
   CapDescriptions() {
-    folder_ = std::filesystem::temp_directory_path() / ("roz" + std::to_string(os::GetProcessId()));
-    std::filesystem::create_directories(folder_);
-    previous_ = std::filesystem::current_path();
-    std::filesystem::current_path(folder_);
+    GetMachine().temporaryFolder = testing::TempDir() + "cap_description/";
+    std::filesystem::create_directories(GetMachine().temporaryFolder + "Windows/System32");
     settings().ReadSettings("SYSTEM");
     device.shell->featureState = std::make_unique<FeatureState>();
     device.platformInfoProvider = std::make_unique<PlainProvider>(*device.shell);
   }
   ~CapDescriptions() override {
-    std::filesystem::current_path(previous_);
-    std::filesystem::remove_all(folder_);
+    std::filesystem::remove_all(GetMachine().temporaryFolder);
+    GetMachine().temporaryFolder = previousFolder_;
   }
 
   DriverSettings& settings() { return *device.shell->settings; }
   PlainProvider& provider() { return static_cast<PlainProvider&>(*device.platformInfoProvider); }
 
+  // Into the system folder
   static void WriteFile(const std::string& text) {
-    std::FILE* const file = std::fopen("zorvacea.xml", "wb");
+    std::FILE* const file = os::OpenFile((os::GetSystemFolder() + "zorvacea.xml").c_str(), "wb");
     ASSERT_NE(file, nullptr);
     std::fwrite(text.data(), 1, text.size(), file);
     std::fclose(file);
@@ -150,7 +150,7 @@ class CapDescriptions : public testing::Test {
   FakeVideoDevice device{GpuVariant::k130b};
 
  private:
-  std::filesystem::path folder_, previous_;
+  const std::string previousFolder_ = GetMachine().temporaryFolder;
 };
 
 TEST_F(CapDescriptions, FileAndRecordsGiveTheSame) {
@@ -215,7 +215,7 @@ TEST_F(CapDescriptions, DamagedFilesAreRefused) {
   EXPECT_EQ(load("Pipeline idValue=\"3\"", "Pipeline"), kResultFailed);
   EXPECT_EQ(load("<Shader linkId=\"2\"/>", "<Shader linkId=\"3\"/>"), kResultFailed);
   EXPECT_EQ(load("<ShaderMetrics nAluOps=\"10\"/>", ""), kResultFailed);
-  std::remove("zorvacea.xml");
+  std::filesystem::remove_all(GetMachine().temporaryFolder);
   CapDescription description;
   EXPECT_EQ(description.Load(nullptr, 56), kResultOutOfMemory);
   settings().values[kSetting_Cm_UseCM2] = 0;  // the built-in model needs no file

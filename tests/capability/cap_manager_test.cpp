@@ -3,14 +3,15 @@
 #include <gtest/gtest.h>
 
 #include "capability/featurestate/next_feature_state.h"
+#include "capability/manager/dx11_video_processor.h"
 #include "capability/platform/platform_info_provider.h"
 #include "core/adapter/platform_info.h"
 #include "core/registry/device_notification.h"
 #include "core/registry/service_registry.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/video/stream_desc.h"
-#include "d3d11/processor/dx11_video_processor.h"
 #include "decode/decode_records.h"
+#include "gpu/family/gpu.h"
 #include "tests/capability/recording_manager.h"
 
 namespace roz {
@@ -79,7 +80,7 @@ class ManagerEvents : public testing::Test {
   }
   void AddUnderlay() {
     device.SetSetting(kSetting_UnderlayHWSupport, 1);
-    device.shell->shellToken = std::make_unique<RootObject>();
+    device.shell->gpu = &GetGpu(GpuVariant::k135c);
     device.shell->platform->adapter.hasUnderlay = 1;
   }
 

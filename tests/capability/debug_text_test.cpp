@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/float_rect.h"
+#include "core/resource/video_resource.h"
 #include "core/settings/driver_settings.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
@@ -15,7 +16,7 @@ namespace {
 struct DebugText : testing::Test {
   VideoResource* Create(ResourceFormat format) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, 64, 64, format, {.heapType = 5, .flags = 1});
+    device.CreateResource(&resource, 64, 64, format, {.heapType = kHeapPreferLocal, .flags = 1});
     return resource;
   }
 
@@ -31,7 +32,7 @@ TEST_F(DebugText, DrawsOnlyOnRequest) {
   device.SetSetting(kSetting_VP9HybridInfo, 1);
   EXPECT_EQ(DrawDebugText(&device, target, "ab\ncde\x7F", 10, 20, 0x11223344, 0x55667788),
             kResultOk);
-  const u32 pitch = target->GetPlaneSet(kFrame)->GetPlane(0)->pitch;
+  const u32 pitch = GetFramePlane(target, 0)->pitch;
   u32 ink = 0, ground = 0;
   for (u32 y = 0; y < 64; ++y) {
     for (u32 x = 0; x < 64; ++x) {

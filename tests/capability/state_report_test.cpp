@@ -11,9 +11,9 @@
 #include "capability/platform/platform_info_provider.h"
 #include "capability/report/cap_report_channel.h"
 #include "capability/report/state_record.h"
+#include "core/adapter/device_worker.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
-#include "d3d9/device/device_worker.h"
 #include "standin/fake_device.h"
 #include "standin/machine.h"
 

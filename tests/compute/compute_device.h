@@ -8,7 +8,7 @@
 #include "compute/program.h"
 #include "core/make.h"
 #include "diagnostics/gpu_profiler.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -21,9 +21,9 @@ namespace roz {
 class ComputeDevice : public FakeVideoDevice {
  public:
   explicit ComputeDevice(GpuVariant variant = GpuVariant::k130c) : FakeVideoDevice(variant) {
-    shaderEngine = CreateShaderEngine(variant);
+    shaderEngine = CreateShaderEngine(GetGpu(variant));
     gpuProfiler = Make<GpuProfiler>();
-    kernelLibrary = shell->factory->CreateKnvKernelLibrary();
+    kernelLibrary = Make<KnvKernelLibrary>(GetKernelLibraryTables(shell->gpu->variant));
     kernelLibrary->Initialize();
   }
   ~ComputeDevice() override { ReleaseAll(); }

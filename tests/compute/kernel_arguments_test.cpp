@@ -46,7 +46,8 @@ class KernelArguments : public testing::Test {
 
   VideoResource* MakeResource(u32 width, u32 height, ResourceFormat format) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device.CreateResource(&resource, width, height, format, {.heapType = 2}), kResultOk);
+    EXPECT_EQ(device.CreateResource(&resource, width, height, format, {.heapType = kHeapOnlyLocal}),
+              kResultOk);
     resources.push_back(resource);
     return resource;
   }

@@ -14,6 +14,7 @@
 #include "diagnostics/thread_trace.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/thread_trace_controller.h"
+#include "gpu/family/gpu.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "standin/fake_device.h"
@@ -24,7 +25,7 @@ namespace {
 
 class Profiler : public testing::Test {
  protected:
-  Profiler() { device.shaderEngine = CreateShaderEngine(device.variant); }
+  Profiler() { device.shaderEngine = CreateShaderEngine(GetGpu(device.variant)); }
   ~Profiler() override { profiler.Shutdown(&device); }
 
   void RunPass() {

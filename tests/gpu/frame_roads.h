@@ -19,7 +19,7 @@ struct FrameCost {
 // An application that does the same with one frame after the other.
 class FrameRoad {
  public:
-  FrameRoad(HostCost&, const Gpu&);  // of the host that the road has
+  FrameRoad(HostCost&, const FakeGpu&);  // of the host that the road has
   virtual ~FrameRoad() = default;
 
   virtual bool Open() = 0;
@@ -34,13 +34,13 @@ class FrameRoad {
   FrameCost ReadTotals() const;
 
   HostCost& cost_;
-  const Gpu& gpu_;
+  const FakeGpu& gpu_;
 };
 
 struct FrameRoadEntry {
   const char* name;
   std::unique_ptr<FrameRoad> (*make)();
-  bool isLean;  // one submission, nothing allocated: it stays so
+  u32 submissions = 1;  // wanted; one for each engine that a frame needs
 };
 
 std::span<const FrameRoadEntry> GetFrameRoads();

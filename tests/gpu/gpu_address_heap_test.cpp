@@ -1,4 +1,5 @@
 #include "gpu/gpu_address_heap.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +16,7 @@ class AddressHeap : public testing::Test {
   }
 
   FakeVideoDevice device{GpuVariant::k143b};
-  GpuAddressHeap heap{GpuVariant::k143b};
+  GpuAddressHeap heap{GetGpu(GpuVariant::k143b)};
 };
 
 TEST_F(AddressHeap, CarvesAlignedPiecesAndGrows) {

@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 namespace {
 
-constexpr ResourceCreateDesc kLockable = {.heapType = 5};
+constexpr ResourceCreateDesc kLockable = {.heapType = kHeapPreferLocal};
 
 TEST(FakeVideoDevice, BltCopiesPicturesOnTheCpu) {
   FakeVideoDevice device;
@@ -19,7 +20,7 @@ TEST(FakeVideoDevice, BltCopiesPicturesOnTheCpu) {
   ASSERT_EQ(device.CreateResource(&to, 64, 32, ResourceFormat::P010, kLockable), kResultOk);
 
   ASSERT_EQ(from->Lock(&device, 0), kResultOk);
-  const SurfaceBase* chroma = from->GetPlaneSet(kFrame)->GetPlane(1);
+  const SurfaceBase* chroma = GetFramePlane(from, 1);
   EXPECT_EQ(chroma->width, 32u);
   reinterpret_cast<u32*>(chroma->cpuAddress)[chroma->pitch * 15 + 31] = 0x12345678;
   EXPECT_EQ(from->Unlock(&device), kResultOk);

@@ -19,7 +19,7 @@ class GpuPackets : public testing::Test {
   void Run(std::vector<u32> words) { gpu.Run(kEngineMain, words); }
 
   GpuMemory memory;
-  Gpu gpu{memory};
+  FakeGpu gpu{memory};
   u64 buffer = memory.Allocate(64);
 };
 
@@ -54,6 +54,43 @@ TEST_F(GpuPackets, WrongAddressesAndCutPacketsTouchNothing) {
   EXPECT_EQ(gpu.badAddressCount, 1u);
   Run({0xC0053700, 0x100, Low(0), High(), 7});
   EXPECT_EQ(Read(0), 0u);
+}
+
+// A word is copied from one allocation to another.
+TEST(MovedMemory, IsFoundThroughPatchesOnly) {
+  constexpr u32 kFrom = 1, kTo = 2;  // owners
+  const AddressPatch from = {kFrom, 2, 0, true, 3}, to = {kTo, 4, 0, true, 5};
+  AddressPatch foreign = to;
+  foreign.allocation = kFrom;
+  const struct {
+    const char* name;
+    std::vector<AddressPatch> patches;
+    u32 mistakes;
+  } cases[] = {{"both", {from, to}, 0},
+               {"one twice", {from, to, from}, 0},
+               {"a missing one", {from}, 1},
+               {"of another allocation", {from, foreign}, 2},
+               {"kept in place", {{.allocation = kFrom, .staysInPlace = true}, to}, 0}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    GpuMemory memory;
+    FakeGpu gpu(memory);
+    const u64 source = memory.Allocate(64, kFrom) + 8, target = memory.Allocate(64, kTo) + 16;
+    *memory.At(source) = 7;
+    for (u32 run = 0; run < 100; ++run) {
+      *memory.At(target) = 0;
+      const u32 words[] = {0xC0044000,        0x101,       u32(source),
+                           u32(source >> 32), u32(target), u32(target >> 32)};
+      std::vector<AddressPatch> patches = test.patches;
+      for (AddressPatch& patch : patches) {
+        patch.lowValue = words[patch.lowWord];
+        patch.highValue = words[patch.highWord];
+      }
+      gpu.RunMoved(kEngineMain, words, patches);
+      ASSERT_EQ(*memory.At(target), test.mistakes == 0 ? 7 : 0);
+      ASSERT_EQ(FakeGpu::misplacedPatches.exchange(0), test.mistakes);
+    }
+  }
 }
 
 }  // namespace

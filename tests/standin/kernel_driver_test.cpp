@@ -5,8 +5,8 @@
 #include <map>
 #include <set>
 
+#include "core/adapter/device_worker.h"
 #include "d3d11/device/device_creation.h"
-#include "d3d9/device/device_worker.h"
 #include "d3d9/device/host_boundary.h"
 #include "standin/dx11_host.h"
 #include "standin/dx9_host.h"

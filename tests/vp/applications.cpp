@@ -9,7 +9,7 @@
 #include "d3d11/resource/dxgi_formats.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "standin/machine.h"
 
 namespace roz {

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -62,14 +63,14 @@ u32 Engine13Addressing::ComputeTiledSurfaceInfo(const E13SurfaceInfoInput& in,
 u32 Engine13Addressing::ComputeRowLayout(const E13SurfaceInfoInput& in, E13SurfaceInfoOutput* out,
                                          E13MipInfo* levels) const {
   out->baseAlign = SwizzleModeBlockBytes(in.swizzleMode);
-  out->pitch = AlignUp(in.width, out->block.width);
-  out->height = AlignUp(in.height, out->block.height);
+  out->pitch = RoundUp(in.width, out->block.width);
+  out->height = RoundUp(in.height, out->block.height);
   out->numSlices = in.numSlices;
   out->sliceSize = 0;
   for (u32 level = 0; level < in.numMipLevels; ++level) {
     E13MipInfo& info = levels[level];
     info.pitch = out->pitch;
-    info.height = AlignUp(GetLevelExtent(in.height, level), out->block.height);
+    info.height = RoundUp(GetLevelExtent(in.height, level), out->block.height);
     info.numSlices = 1;
     info.sliceBlockOffset = out->sliceSize;
     info.levelOffset = out->sliceSize * in.numSlices;
@@ -93,9 +94,9 @@ u32 Engine13Addressing::ComputeBlockLayout(const E13SurfaceInfoInput& in, E13Sur
     if (out->secondImage != nullptr) out->secondImage->secondImageSwizzle = swizzle;
   }
   out->baseAlign = u32(blockBytes);
-  out->pitch = AlignUp(in.width, block.width);
-  out->height = AlignUp(in.height, block.height * heightFactor);
-  out->numSlices = AlignUp(in.numSlices, block.depth);
+  out->pitch = RoundUp(in.width, block.width);
+  out->height = RoundUp(in.height, block.height * heightFactor);
+  out->numSlices = RoundUp(in.numSlices, block.depth);
 
   const bool isVolume = in.resourceType == kResource3d;
   if (in.numMipLevels == 1) {
@@ -194,7 +195,7 @@ u32 Engine13Addressing::ComputeSecondImage(const E13SurfaceInfoInput& in, u32 bl
   const u32 rows = 1u << highest;
   if (blockHeight > rows) return SurfAddrOk;
   *heightFactor = rows / blockHeight;
-  if ((AlignUp(in.height, rows) & rows) != 0) *swizzle = 1u << (position - pipeInterleaveLog2_);
+  if ((RoundUp(in.height, rows) & rows) != 0) *swizzle = 1u << (position - pipeInterleaveLog2_);
   return SurfAddrOk;
 }
 

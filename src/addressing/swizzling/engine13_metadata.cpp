@@ -3,6 +3,7 @@
 
 #include "addressing/bit_math.h"
 #include "addressing/swizzling/engine13_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -16,7 +17,7 @@ MicroExtents GetMicroExtents(bool isLayered, bool isDepth, u32 elementBytesLog2,
   u32 bits = 8 - elementBytesLog2;
   if (isLayered) {
     if (isDepth) bits -= std::min(bits, sampleLog2);
-    return {(bits + 1) / 2, bits / 2, 0};
+    return {DivideUp(bits, 2), bits / 2, 0};
   }
   return {bits / 3 + bits % 3 / 2, bits / 3, bits / 3 + (bits % 3 != 0 ? 1 : 0)};
 }
@@ -63,7 +64,7 @@ u32 Engine13Addressing::ComputeMetaBlockDims(MetaKind kind, u32 resourceType, u3
   const i32 entryLog2 = isData ? 0 : kind == MetaKind::Depth ? 2 : -1;
   const i32 coveredLog2 = isData ? 8 : i32(elementBytesLog2 + 6 + sampleLog2);
   const u32 pixels = u32(metaLog2 - storedLog2 - i32(elementBytesLog2) - entryLog2 + coveredLog2);
-  *out = isLayered ? BlockExtents{1u << (pixels + 1) / 2, 1u << pixels / 2, 1}
+  *out = isLayered ? BlockExtents{1u << DivideUp(pixels, 2), 1u << pixels / 2, 1}
                    : BlockExtents{1u << (pixels / 3 + (pixels % 3 + 1) / 2),
                                   1u << (pixels / 3 + pixels % 3 / 2), 1u << pixels / 3};
   return 1u << metaLog2;
@@ -107,8 +108,8 @@ u32 Engine13Addressing::ComputeDepthMetaInfo(const E13MetaSurface& surface,
   out->metaBlockBytes =
       ComputeMetaBlockDims(MetaKind::Depth, kResource2d, SwizzleMode64kZX, 0, 0, true, &out->block);
   out->baseAlign = std::max(2048u << pipeCountLog2_, out->metaBlockBytes);
-  out->pitch = AlignUp(surface.width, out->block.width);
-  out->height = AlignUp(surface.height, out->block.height);
+  out->pitch = RoundUp(surface.width, out->block.width);
+  out->height = RoundUp(surface.height, out->block.height);
   out->numSlices = surface.numSlices;
   LayOutMetaLevels(surface, out);
   out->metaSize = out->sliceSize * surface.numSlices;
@@ -123,8 +124,8 @@ u32 Engine13Addressing::ComputeMaskMetaInfo(const E13MetaSurface& surface, E13Me
   out->metaBlockBytes =
       ComputeMetaBlockDims(MetaKind::Mask, kResource2d, SwizzleMode64kZX, 0, 0, true, &out->block);
   out->baseAlign = out->metaBlockBytes;
-  out->pitch = AlignUp(surface.width, out->block.width);
-  out->height = AlignUp(surface.height, out->block.height);
+  out->pitch = RoundUp(surface.width, out->block.width);
+  out->height = RoundUp(surface.height, out->block.height);
   out->numSlices = surface.numSlices;
   E13MetaSurface oneLevel = surface;
   oneLevel.numMipLevels = 1;

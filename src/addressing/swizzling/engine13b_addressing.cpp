@@ -5,6 +5,7 @@
 
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -26,8 +27,6 @@ u32 EvaluateOrder(std::string_view order, u32 elementLog2, u32 x, u32 y, u32 z) 
   }
   return offset;
 }
-
-u64 DivideUp(u64 value, u64 divisor) { return (value + divisor - 1) / divisor; }
 
 }  // namespace
 
@@ -99,9 +98,9 @@ u32 Engine13AddressingB::ComputeTiledSurfaceInfo(const E13SurfaceInfoInput& in,
 
   u32 pitchAlign = block.width;
   if (type == kResource2d && hasOneLevel && in.numSamples < 2 && (in.flags & kScreenFlags) != 0) {
-    pitchAlign = AlignUp(pitchAlign, kScreenPitchAlign);
+    pitchAlign = RoundUp(pitchAlign, kScreenPitchAlign);
   }
-  out->pitch = AlignUp(in.width, pitchAlign);
+  out->pitch = RoundUp(in.width, pitchAlign);
   if (hasOneLevel && in.pitchInElements != 0) {
     if (in.pitchInElements % pitchAlign == 0 && in.pitchInElements >= out->pitch) {
       out->pitch = in.pitchInElements;
@@ -109,14 +108,14 @@ u32 Engine13AddressingB::ComputeTiledSurfaceInfo(const E13SurfaceInfoInput& in,
       result = SurfAddrInvalidParams;
     }
   }
-  out->height = AlignUp(in.height, block.height);
+  out->height = RoundUp(in.height, block.height);
   if ((in.flags & kE13SecondImage) != 0) {
     u32 heightAlign = 1;
     const u32 second = ComputeSecondImage(in, out, &heightAlign);
     if (second != SurfAddrOk) return second;
-    out->height = AlignUp(out->height, heightAlign);
+    out->height = RoundUp(out->height, heightAlign);
   }
-  out->numSlices = AlignUp(in.numSlices, block.depth);
+  out->numSlices = RoundUp(in.numSlices, block.depth);
   out->mipChainPitch = out->pitch;
   out->mipChainHeight = out->height;
   out->mipChainSlices = out->numSlices;
@@ -268,7 +267,7 @@ Engine13AddressingB::MipOrigin Engine13AddressingB::GetMipOrigin(const E13Surfac
       if (blocks.width <= widest && blocks.height <= tallest && blocks.depth <= deepest) {
         firstInTail = i;
       }
-      blocks = {(blocks.width + 1) / 2, (blocks.height + 1) / 2, (blocks.depth + 1) / 2};
+      blocks = {DivideUp(blocks.width, 2), DivideUp(blocks.height, 2), DivideUp(blocks.depth, 2)};
     }
   }
   if (level < firstInTail) return origin;
@@ -290,13 +289,13 @@ u32 Engine13AddressingB::ComputeSecondImage(const E13SurfaceInfoInput& in,
   const auto [pipes, banks] = GetXorFields(in.swizzleMode);
   const u32 microRows = Log2(kPictureMicroBlocks[GetElementLog2(in)].height) - 1;
   const u32 pipeRows = pipes > 0 ? pipes + microRows : 0;
-  const u32 bankRows = banks > 0 ? (pipes + 1) / 2 + microRows + banks : 0;
+  const u32 bankRows = banks > 0 ? DivideUp(pipes, 2) + microRows + banks : 0;
   const u32 rows = std::max(pipeRows, bankRows);
   if (rows <= (SwizzleModeBlockLog2(in.swizzleMode) - 8) / 2 + microRows) return SurfAddrOk;
   *heightAlign = 1u << rows;
 
   u32 swizzle = 0;
-  if (AlignUp(in.height, *heightAlign) / *heightAlign % 2 != 0) {
+  if (RoundUp(in.height, *heightAlign) / *heightAlign % 2 != 0) {
     if (pipeRows == rows) swizzle |= 1u << 1;
     if (bankRows == rows) swizzle |= 1u << (pipes | 1);
   }

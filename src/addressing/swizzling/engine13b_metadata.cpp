@@ -3,15 +3,12 @@
 
 #include "addressing/bit_math.h"
 #include "addressing/swizzling/engine13b_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
 
 constexpr BlockExtents kTile = {8, 8, 1};  // pixels that an entry of depth and masks describes
-
-u64 AlignSize(u64 size, u64 alignment) { return (size + alignment - 1) / alignment * alignment; }
-
-u32 DivideUp(u32 value, u32 divisor) { return (value + divisor - 1) / divisor; }
 
 const BlockExtents& GetDataTile(const E13MetaSurface& surface, bool isVolume) {
   const u32 elementLog2 = Log2(std::bit_floor(std::clamp(surface.bitsPerElement / 8, 1u, 16u)));
@@ -51,7 +48,7 @@ void Engine13AddressingB::LayOutMetaLevels(const E13MetaSurface& surface, E13Met
     const bool isRight = GetMipChainDirection(surface.resourceType, surface.swizzleMode, blocks) ==
                          ChainDirection::Right;
     u32& length = isRight ? total.width : total.height;
-    length += length < 3 && surface.numMipLevels > 3 ? length + 2 : (length + 1) / 2;
+    length += length < 3 && surface.numMipLevels > 3 ? length + 2 : DivideUp(length, 2);
 
     u32 tailOffset = out->metaBlockBytes;
     for (u32 level = 1; level < surface.numMipLevels; ++level) {
@@ -94,7 +91,7 @@ u32 Engine13AddressingB::ComputeDepthMetaInfo(const E13MetaSurface& surface,
   if (!HasMode(surface.swizzleMode, ModePipeXor) && pipes > 2) {
     alignment = std::max(alignment, (u64{2} << tilesLog2) * pipes);
   }
-  out->metaSize = AlignSize(out->sliceSize * std::max(surface.numSlices, 1u), alignment);
+  out->metaSize = RoundUp(out->sliceSize * std::max(surface.numSlices, 1u), alignment);
   return SurfAddrOk;
 }
 
@@ -113,7 +110,7 @@ u32 Engine13AddressingB::ComputeMaskMetaInfo(const E13MetaSurface& surface,
   LayOutMetaLevels(oneLevel, out);
   out->sliceSize = u64(out->blocksPerSlice) * out->metaBlockBytes;
   const u64 alignment = u64(interleaveBytes_) * units * pipes;
-  out->metaSize = AlignSize(out->sliceSize * std::max(surface.numSlices, 1u), alignment);
+  out->metaSize = RoundUp(out->sliceSize * std::max(surface.numSlices, 1u), alignment);
   out->baseAlign = u32(std::max(
       {alignment, u64(out->metaBlockBytes), u64(SwizzleModeBlockBytes(surface.swizzleMode))}));
   return SurfAddrOk;
@@ -127,7 +124,7 @@ u32 Engine13AddressingB::ComputeDataMetaInfo(const E13MetaSurface& surface,
   const u32 pipes = 1u << MetaXorBits(flags, surface.swizzleMode);
   if (isLinear || (flags & kMetaOneLine) != 0) {
     out->metaBlockBytes = out->baseAlign = interleaveBytes_ * pipes;
-    out->metaSize = AlignSize(surface.dataSize / kBytesPerEntry, out->metaBlockBytes);
+    out->metaSize = RoundUp(surface.dataSize / kBytesPerEntry, out->metaBlockBytes);
     return SurfAddrOk;
   }
 
@@ -158,7 +155,7 @@ u32 Engine13AddressingB::ComputeDataMetaInfo(const E13MetaSurface& surface,
                                   u64(entries), u64(SwizzleModeBlockBytes(surface.swizzleMode))});
   const u32 layers = out->numSlices / out->block.depth;
   out->baseAlign = u32(alignment);
-  out->metaSize = AlignSize(u64(out->blocksPerSlice) * layers * entries * samples, alignment);
+  out->metaSize = RoundUp(u64(out->blocksPerSlice) * layers * entries * samples, alignment);
   out->sliceSize = u64(stored) * out->blocksPerSlice * entries;
   return SurfAddrOk;
 }

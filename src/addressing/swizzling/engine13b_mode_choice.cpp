@@ -4,6 +4,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/swizzling/engine13b_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -178,7 +179,7 @@ u32 Engine13AddressingB::DropWastefulBlocks(const ModeRequest& request,
                          swizzleMode, block) != SurfAddrOk) {
       return 0;
     }
-    if (isScreen) block->width = AlignUp(block->width, kScreenPitchAlign);
+    if (isScreen) block->width = RoundUp(block->width, kScreenPitchAlign);
     BlockExtents padded;
     return (PadExtentsToBlock(*block, request.extents, &padded) + unit - 1) / unit * unit;
   };

@@ -4,6 +4,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/swizzling/swizzle_mode_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -24,8 +25,8 @@ u32 SampleMaskElementBits(u32 samples, u32 fragments) {
 
 u64 PadExtentsToBlock(const BlockExtents& block, const BlockExtents& surface,
                       BlockExtents* padded) {
-  *padded = {AlignUp(surface.width, block.width), AlignUp(surface.height, block.height),
-             AlignUp(surface.depth, block.depth)};
+  *padded = {RoundUp(surface.width, block.width), RoundUp(surface.height, block.height),
+             RoundUp(surface.depth, block.depth)};
   return u64(padded->width) * padded->height * padded->depth;
 }
 

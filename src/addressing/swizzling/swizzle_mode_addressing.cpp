@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 

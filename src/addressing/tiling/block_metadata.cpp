@@ -1,6 +1,7 @@
 #include "addressing/tiling/block_metadata.h"
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -15,7 +16,7 @@ MetaBlock ComputeMetaAlignDefault(u32 bitsPerTile, u32 bytes, u32 pipes) {
 
 MetaExtents ComputeNibbleMetaInfo(u32 pitch, u32 height, const MetaBlock& block, u32 baseAlign) {
   constexpr u32 kElementsPerByte = 128;
-  MetaExtents extents = {AlignUp(pitch, block.width), AlignUp(height, block.height)};
+  MetaExtents extents = {RoundUp(pitch, block.width), RoundUp(height, block.height)};
   const auto getBytes = [&] { return u64(extents.pitch) * extents.height / kElementsPerByte; };
   while (getBytes() % baseAlign != 0) extents.height += block.height;
   extents.sliceBytes = getBytes();
@@ -60,12 +61,12 @@ bool BlockMetadata::Describe(const BlockMetaSurface& surface, Layout* out) const
   } else {
     out->block = surface.hasClassAlign ? GetClassBlock(bits)
                                        : ComputeMetaAlignDefault(bits, kEntryBytes, pipes_);
-    out->bytesPerEntry = (bits + 7) / 8;
-    extents.pitch = AlignUp(surface.pitch, out->block.width);
-    extents.height = AlignUp(surface.height, out->block.height);
+    out->bytesPerEntry = DivideUp(bits, 8);
+    extents.pitch = RoundUp(surface.pitch, out->block.width);
+    extents.height = RoundUp(surface.height, out->block.height);
     out->sliceBytes = u64(extents.pitch) * extents.height * bits / 512;
     const u64 alignment = u64(pipes_) * kSliceAlignPerPipe;
-    if (alignsSlices_) out->sliceBytes = (out->sliceBytes + alignment - 1) / alignment * alignment;
+    if (alignsSlices_) out->sliceBytes = RoundUp(out->sliceBytes, alignment);
   }
   out->blocksPerRow = extents.pitch / out->block.width;
   out->blockBytes = out->block.width * out->block.height * bits / 512;

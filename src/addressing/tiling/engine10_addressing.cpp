@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -124,7 +125,7 @@ u32 AddressingEngine10::GetLinearPitchAlign(const SurfaceInfoInput& surface) con
   if ((surface.surfaceFlags & kSurfaceInterleavePitch) != 0) {
     return TiledAddressing::GetLinearPitchAlign(surface);
   }
-  return std::max(8u, 64 / ((surface.bitsPerPixel + 7) / 8));
+  return std::max(8u, 64 / DivideUp(surface.bitsPerPixel, 8));
 }
 
 // Slices end with a pipe's share.

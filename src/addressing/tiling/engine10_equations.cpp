@@ -6,6 +6,7 @@
 #include "addressing/tiling/engine10_addressing.h"
 #include "addressing/tiling/micro_tile.h"
 #include "addressing/tiling/tile_info.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

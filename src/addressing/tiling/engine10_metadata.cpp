@@ -3,6 +3,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/tiling/block_metadata.h"
 #include "addressing/tiling/engine10_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -71,12 +72,12 @@ bool AddressingEngine10::DescribeMetaSurface(const MetaSurface& surface, MetaLay
     out->pitch = extents.pitch;
     out->height = extents.height;
   } else {
-    out->pitch = AlignUp(surface.pitch, out->block.width);
-    out->height = AlignUp(surface.height, out->block.height);
+    out->pitch = RoundUp(surface.pitch, out->block.width);
+    out->height = RoundUp(surface.height, out->block.height);
   }
   u32 tilesPerSlice = out->pitch / 8 * (out->height / 8);
   if (HasFlag(kLibraryAlignMetaSlices) && !surface.isMask) {
-    tilesPerSlice = AlignUp(tilesPerSlice, out->pipes * 2048 / out->bitsPerTile);
+    tilesPerSlice = RoundUp(tilesPerSlice, out->pipes * 2048 / out->bitsPerTile);
   }
   out->entriesPerSlice = tilesPerSlice / out->pipes;
   out->entriesPerBlock = surface.isMask ? 256 : 512;

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -180,7 +181,7 @@ void AddressingEngine10B::PadExtraHook(const SurfaceInfoInput& surface,
   const u64 bytes = (u64(out.pitch) * out.height * samplesPerSplit * bits + 7) / 8;
   if (bytes % granule == 0) return;
 
-  const u32 elements = granule / ((bits + 7) / 8) / samplesPerSplit;
+  const u32 elements = granule / DivideUp(bits, 8) / samplesPerSplit;
   const u32 tileElements = out.pitchAlign * out.heightAlign;
   if (elements == 0 || elements % tileElements != 0) return;
   u32 columns = elements / tileElements, rows = out.height / out.heightAlign;
@@ -189,7 +190,7 @@ void AddressingEngine10B::PadExtraHook(const SurfaceInfoInput& surface,
     rows /= 2;
   }
   out.pitchAlign *= columns;
-  out.pitch = AlignUp(out.pitch, out.pitchAlign);
+  out.pitch = RoundUp(out.pitch, out.pitchAlign);
 }
 
 void AddressingEngine10B::AdjustMacroAlignment(const SurfaceInfoInput& surface,
@@ -200,7 +201,7 @@ void AddressingEngine10B::AdjustMacroAlignment(const SurfaceInfoInput& surface,
                         (surface.surfaceFlags & kSurfaceDataMetadataFits) != 0 &&
                         (surface.surfaceFlags & kSurfaceWholeBlocks64K) == 0;
   if (!isPadded || (out.resultFlags & kResultOtherPipes) == 0) return;
-  out.pitchAlign = AlignUp(out.pitchAlign, kPitchStep);
+  out.pitchAlign = RoundUp(out.pitchAlign, kPitchStep);
   out.resultFlags &= ~u32(kResultOtherPipes);
 }
 

@@ -4,13 +4,12 @@
 #include "addressing/bit_math.h"
 #include "addressing/tiling/engine10b_addressing.h"
 #include "addressing/tiling/tile_info.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kMaskBits = 4, kDepthBits = 32;  // for each 8 x 8 tile
-
-u64 AlignUp64(u64 value, u64 alignment) { return (value + alignment - 1) / alignment * alignment; }
 
 }  // namespace
 
@@ -36,8 +35,8 @@ u32 AddressingEngine10B::ComputeDataMetaInfo(u32 bitsPerElement, u32 samples, u6
   }
   out->hasWholeBanks = out->bytes % out->baseAlign == 0;
   out->hasWholePipes = out->bytes % pipeBytes == 0;
-  out->bytes = AlignUp64(out->bytes, pipeBytes);
-  out->splitBytes = AlignUp64(out->splitBytes, pipeBytes);
+  out->bytes = RoundUp(out->bytes, pipeBytes);
+  out->splitBytes = RoundUp(out->splitBytes, pipeBytes);
   return SurfAddrOk;
 }
 

@@ -3,6 +3,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_mode_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -39,7 +40,7 @@ constexpr TileModeProperties kProperties[kChooseTileMode + 1] = {
 constexpr u32 kBlockAlignment = 0x10000;
 
 u64 GetPaddedArea(const SurfaceInfoInput& surface, u32 tileWidth, u32 tileHeight) {
-  return u64(AlignUp(surface.width, tileWidth)) * AlignUp(surface.height, tileHeight);
+  return u64(RoundUp(surface.width, tileWidth)) * RoundUp(surface.height, tileHeight);
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ const TileModeProperties& GetTileModeProperties(u32 tileMode) {
 
 bool IsMacroTileWasteful(u32 width, u32 height, u32 macroWidth, u32 macroHeight) {
   if (width < macroWidth || height < macroHeight) return true;
-  const u64 padded = u64(AlignUp(width, macroWidth)) * AlignUp(height, macroHeight);
+  const u64 padded = u64(RoundUp(width, macroWidth)) * RoundUp(height, macroHeight);
   return 2 * padded > 3 * u64(width) * height;
 }
 

@@ -1,6 +1,7 @@
 #include "addressing/tiling/tile_mode_addressing.h"
 
 #include "addressing/bit_math.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -18,18 +19,18 @@ void TileModeAddressing::PadDimensions(const SurfaceInfoInput& surface, u32 widt
   const bool mayRound =
       !HasFlag(kLibraryExactSlices) || (surface.surfaceFlags & kSurfaceRoundSlices) != 0;
 
-  out.pitch = AlignUp(width, out.pitchAlign);
-  out.height = AlignUp(surface.height, out.heightAlign);
+  out.pitch = RoundUp(width, out.pitchAlign);
+  out.height = RoundUp(surface.height, out.heightAlign);
   out.depth = surface.numSlices;
   if (isExact && mayRound && (isMipArray || mode.IsThick())) out.depth = NextPow2(out.depth);
-  if (mode.IsThick()) out.depth = AlignUp(out.depth, mode.thickness);
+  if (mode.IsThick()) out.depth = RoundUp(out.depth, mode.thickness);
   PadExtraHook(surface, out);
 }
 
 u32 TileModeAddressing::ApplyPitchFlags(u32 surfaceFlags, u32 pitchAlign) const {
   constexpr u32 kStep = 32;
   if ((surfaceFlags & (kSurfacePitchAlign32 | kSurfaceMinimumPitchAlign)) == 0) return pitchAlign;
-  const u32 aligned = AlignUp(pitchAlign, kStep);
+  const u32 aligned = RoundUp(pitchAlign, kStep);
   return (surfaceFlags & kSurfaceMinimumPitchAlign) != 0 ? std::max(aligned, minPitchAlign_)
                                                          : aligned;
 }

@@ -4,6 +4,7 @@
 #include "addressing/tiling/bank_table.h"
 #include "addressing/tiling/tile_info.h"
 #include "addressing/tiling/tiled_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

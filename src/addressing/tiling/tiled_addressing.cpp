@@ -3,6 +3,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_info.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -103,11 +104,11 @@ void TiledAddressing::ComputeLinearLayout(const SurfaceInfoInput& surface,
 
   if (surface.pitchAlignOverride != 0) {
     out.pitchAlign = surface.pitchAlignOverride;
-    out.pitch = AlignUp(out.pitch, out.pitchAlign);
+    out.pitch = RoundUp(out.pitch, out.pitchAlign);
   }
   if (surface.heightAlignOverride != 0) {
     out.heightAlign = surface.heightAlignOverride;
-    out.height = AlignUp(out.height, out.heightAlign);
+    out.height = RoundUp(out.height, out.heightAlign);
   }
   if (surface.pitchAlignOverride != 0 || surface.heightAlignOverride != 0) {
     sliceBytes = (u64(out.pitch) * out.height * surface.bitsPerPixel + 7) / 8;
@@ -127,8 +128,8 @@ void TiledAddressing::ComputeMicroLayout(const SurfaceInfoInput& in, SurfaceInfo
   out.heightAlign = kMicroTileSize;
   out.depthAlign = GetTileModeProperties(surface.tileMode).thickness;
   if ((surface.surfaceFlags & kSurfacePage4K) != 0 && surface.mipLevel == 0) {
-    out.baseAlign = AlignUp(out.baseAlign, kPageBytes);
-    out.pitchAlign = AlignUp(out.pitchAlign, kPageRowBytes / ((surface.bitsPerPixel + 7) / 8));
+    out.baseAlign = RoundUp(out.baseAlign, kPageBytes);
+    out.pitchAlign = RoundUp(out.pitchAlign, kPageRowBytes / DivideUp(surface.bitsPerPixel, 8));
   }
   PadDimensions(surface, surface.width, out);
   out.surfSize = ComputeMicroSliceBytes(surface, out) * out.depth;
@@ -155,7 +156,7 @@ bool TiledAddressing::ComputeMacroLayout(const SurfaceInfoInput& in, SurfaceInfo
   const u32 pixelHeight = out.height;  // the query left it here
   PadDimensions(surface, surface.width, out);
   if ((surface.surfaceFlags & kSurfaceStackedPair) != 0 && out.secondImage != nullptr) {
-    out.height = AlignUp(out.height, GetSecondImageRowAlign(*out.tileInfo));
+    out.height = RoundUp(out.height, GetSecondImageRowAlign(*out.tileInfo));
   }
   if (HasUnevenMipLevel(surface, out)) {
     ComputeMicroLayout(WithMode(surface, kTileModeMicro), out);
@@ -166,7 +167,7 @@ bool TiledAddressing::ComputeMacroLayout(const SurfaceInfoInput& in, SurfaceInfo
   }
   const u64 sliceBits =
       u64(NextPow2(surface.bitsPerPixel)) * out.height * out.pitch * surface.numSamples;
-  out.surfSize = (sliceBits + 7) / 8 * out.depth;
+  out.surfSize = DivideUp(sliceBits, 8) * out.depth;
   out.tileMode = surface.tileMode;
   out.depthAlign = GetTileModeProperties(surface.tileMode).thickness;
   return true;
@@ -183,10 +184,10 @@ bool TiledAddressing::ComputeMacroAlignments(const SurfaceInfoInput& surface,
   const u32 tileBytes = std::min(GetTileModeProperties(surface.tileMode)
                                      .GetTileBytes(surface.bitsPerPixel, surface.numSamples),
                                  tiles.tileSplitBytes);
-  tiles.bankHeight = AlignUp(tiles.bankHeight, GetInterleaveFactor(tiles.bankWidth * tileBytes));
+  tiles.bankHeight = RoundUp(tiles.bankHeight, GetInterleaveFactor(tiles.bankWidth * tileBytes));
   if (surface.numSamples == 1) {
     tiles.macroAspect =
-        AlignUp(tiles.macroAspect, GetInterleaveFactor(tiles.bankWidth * tileBytes * pipes));
+        RoundUp(tiles.macroAspect, GetInterleaveFactor(tiles.bankWidth * tileBytes * pipes));
   }
   const bool isUsable = CheckMacroAlignment(surface, tileBytes, &tiles);
 
@@ -256,7 +257,7 @@ bool TiledAddressing::HasUnevenMipLevel(const SurfaceInfoInput& surface,
     if (isVolume) level.numSlices = std::max(surface.numSlices >> i, 1u);
     level.tileMode = DegradeMacroTileMode(level, out);
     if (!GetTileModeProperties(level.tileMode).isMacro) return false;
-    if (AlignUp(level.width, out.tileBlockWidth) != AlignUp(level.width, out.pitchAlign)) {
+    if (RoundUp(level.width, out.tileBlockWidth) != RoundUp(level.width, out.pitchAlign)) {
       return true;
     }
   }
@@ -269,7 +270,7 @@ void TiledAddressing::CheckMipTailTiling(const SurfaceInfoInput& surface, u32 pi
   next.width = GetNextLevelWidth(surface, out);
   if (next.width == 0) return;
   next.height = pixelHeight / 2;
-  if (IsCompressedFormat(surface.format)) next.height = (next.height + 3) / 4;
+  if (IsCompressedFormat(surface.format)) next.height = DivideUp(next.height, 4);
   next.height = NextPow2(next.height);
   if ((surface.surfaceFlags & kSurfaceVolume) != 0) {
     next.numSlices = std::max(surface.numSlices / 2, 1u);
@@ -281,7 +282,7 @@ void TiledAddressing::CheckMipTailTiling(const SurfaceInfoInput& surface, u32 pi
 }
 
 u32 TiledAddressing::GetLinearPitchAlign(const SurfaceInfoInput& surface) const {
-  return std::max(64u, interleaveBytes_ / ((surface.bitsPerPixel + 7) / 8));
+  return std::max(64u, interleaveBytes_ / DivideUp(surface.bitsPerPixel, 8));
 }
 
 u64 TiledAddressing::ComputeLinearSliceBytes(const SurfaceInfoInput& surface,
@@ -396,7 +397,7 @@ u64 TiledAddressing::ComputeMetaBytes(u32 pitch, u32 height, u32 bitsPerTile, u3
                                       u64* sliceBytes) const {
   constexpr u32 kBytesPerPipe = 2048;
   const u64 alignment = u64(pipes_) * kBytesPerPipe;
-  const auto align = [=](u64 bytes) { return (bytes + alignment - 1) / alignment * alignment; };
+  const auto align = [=](u64 bytes) { return RoundUp(bytes, alignment); };
   *sliceBytes = (u64(pitch) * height * bitsPerTile / 64 + 7) / 8;
   if (!HasFlag(kLibraryAlignMetaSlices)) return align(*sliceBytes * slices);
   *sliceBytes = align(*sliceBytes);

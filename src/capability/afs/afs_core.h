@@ -35,7 +35,6 @@ class AFSCore : public CapCore {
   void NotifyPowerEvent(VideoDevice*) override;
   Result NotifyPowerPolicyEvent(VideoDevice*, u32 value) override;
   Result NotifyClockwellEvent(VideoDevice*, u32 clock) override;
-  Result RequestBaseClocks(VideoDevice*, u32 a, u32 b, u32 c) override;
 
  protected:
   Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) override;

@@ -107,13 +107,13 @@ template <typename Write, typename Blit>
 Result DrawThroughPicture(VideoDevice* device, ResourceFormat format, u32 pixelBytes,
                           const char* text, i32 x, i32 y, Write write, Blit blit) {
   const TextSize size(text);
-  const ResourceCreateDesc desc = {.heapType = 5, .flags = 1};
+  const ResourceCreateDesc desc = {.heapType = kHeapPreferLocal, .flags = 1};
   VideoResource* picture = nullptr;
   Result result = device->CreateResource(&picture, size.width, size.height, format, desc);
   if (result != kResultOk) return result;
   result = picture->Lock(device, kLockWriteOnly);
   if (result == kResultOk) {
-    const SurfaceBase& surface = *picture->GetPlaneSet(kFrame)->GetPlane(0);
+    const SurfaceBase& surface = *GetFramePlane(picture, 0);
     Draw(surface, pixelBytes, text, write);
     result = picture->Unlock(device);
     const FloatRect from = FloatRect::FromSize(surface.width, surface.height);
@@ -164,7 +164,7 @@ Result DrawDebugTextYuv(VideoDevice* device, SurfaceBase* luma, const char* text
       device, ResourceFormat::NV12, 1, text, x, y,
       [=](u8* pixel, bool isInk) { *pixel = u8(isInk ? foreground : background); },
       [=](VideoResource* picture, const FloatRect& to, const FloatRect& from) {
-        SurfaceBase* const source = picture->GetPlaneSet(kFrame)->GetPlane(0);
+        SurfaceBase* const source = GetFramePlane(picture, 0);
         return device->surfaceBlitter->ConvertSurfaceRect(device, luma, source, &to, &from);
       });
 }

@@ -6,6 +6,7 @@
 #include "capability/platform/chip_class.h"
 #include "capability/platform/platform_info_provider.h"
 #include "core/log/trace_logger.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -13,10 +14,6 @@ namespace {
 constexpr f32 kClockUnit = 10000;  // clocks are told in 10 kHz
 constexpr f32 kMega = 1000000;
 constexpr f32 kShaderStartCycles = 7400;
-
-bool IsOf135(GpuVariant variant) {
-  return variant >= GpuVariant::k135a && variant <= GpuVariant::k135c;
-}
 
 f32 GetPlaneBytes(const CapModelPlane& plane, f32 pixels) {
   constexpr i32 kRead = 1, kWritten = 2, kWrittenToo = 3;
@@ -76,8 +73,8 @@ Result DisplaySnapshot::Fill(const PlatformInfoProvider& provider) {
 
 // --- CapEvalContext
 
-CapEvalContext::CapEvalContext(GpuVariant variant)
-    : isUhd_(variant >= GpuVariant::k130a), asksEngineClock_(IsOf135(variant)) {}
+CapEvalContext::CapEvalContext(const Gpu& gpu)
+    : isUhd_(gpu.decoder.sizes.h264.width >= 3840), asksEngineClock_(gpu.family == 135) {}
 
 Result CapEvalContext::Initialize(const PlatformInfoProvider& provider) {
   Result result = ReadEngine(provider);

@@ -5,7 +5,6 @@
 #include "capability/model/cap_model.h"
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -41,7 +40,7 @@ struct DisplaySnapshot {
 // infinite when a clock is 0.
 class CapEvalContext : public RootObject {
  public:
-  explicit CapEvalContext(GpuVariant);
+  explicit CapEvalContext(const Gpu&);
 
   Result Initialize(const PlatformInfoProvider&);
   void SetClockFloor(u32 engineClockMHz, u32 computeUnits);  // 0 changes nothing

@@ -54,7 +54,7 @@ std::vector<const Element*> Collect(const Element& parent, const char* name) {
 }
 
 bool ReadDocument(tinyxml2::XMLDocument* document) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(OpenFile(kFileName, false, kOpenRead),
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(OpenFile(kFileName, true, kOpenRead),
                                                              std::fclose);
   if (file == nullptr || std::fseek(file.get(), 0, SEEK_END) != 0) return false;
   const long size = std::ftell(file.get());

@@ -65,7 +65,6 @@ class ClassicFeatureState final : public RecordedFeatureState {
   bool IsFleshtoneEnhanceEnabled() const override { return HasEnableBit(kEnableFleshtone); }
   bool IsDynamicContrastEnabled() const override;
   bool IsLcdOverdriveEnabled() const override { return HasEnableBit(kEnableLcdOverdrive); }
-  bool IsTrueWhiteEnabled() const override { return HasEnableBit(kEnableTrueWhite); }
   bool IsStaticGammaEnabled() const override { return HasEnableBit(kEnableStaticGamma); }
   bool IsBlueStretchEnabled() const override { return HasEnableBit(kEnableBlueStretch); }
   bool IsColorOverrideEnabled() const override { return HasEnableBit(kEnableColorOverride); }

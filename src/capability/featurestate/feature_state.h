@@ -112,7 +112,6 @@ class FeatureState : public NotificationReceiver {
   virtual bool IsFleshtoneEnhanceEnabled() const { return false; }
   virtual bool IsDynamicContrastEnabled() const { return false; }
   virtual bool IsLcdOverdriveEnabled() const { return false; }
-  virtual bool IsTrueWhiteEnabled() const { return false; }
   virtual bool IsStaticGammaEnabled() const { return false; }
   virtual bool IsBlueStretchEnabled() const { return false; }
   virtual bool IsColorOverrideEnabled() const { return false; }

@@ -98,7 +98,6 @@ class NextFeatureState final : public RecordedFeatureState {
   bool IsFleshtoneEnhanceEnabled() const override { return block_.fleshtoneOn != 0; }
   bool IsDynamicContrastEnabled() const override { return block_.dynamicContrastOn != 0; }
   bool IsLcdOverdriveEnabled() const override { return block_.lcdOverdriveOn != 0; }
-  bool IsTrueWhiteEnabled() const override { return block_.trueWhiteOn != 0; }
   bool IsStaticGammaEnabled() const override { return block_.staticGammaOn != 0; }
   bool IsBlueStretchEnabled() const override { return block_.blueStretchOn != 0; }
   bool IsColorOverrideEnabled() const override { return block_.overridesColor != 0; }

@@ -33,7 +33,6 @@ class CapCore : public RootObject {
   ModeSet GetAllSupportedModes() const;
   ModeSet GetPcomSupportedModes() const;
   ModeSet GetAllAvailableModes() const;
-  ModeSet GetPcomAvailableModes() const;
   virtual ModeSet GetBaselineModes() const { return GetAllSupportedModes(); }  // of the hardware
   virtual u32 GetCurrentUnderlayRequest(VideoDevice*);
   virtual u32 GetHolisticAdaptOptions() const { return 0; }
@@ -44,7 +43,6 @@ class CapCore : public RootObject {
   virtual u32 GetEngineClockRequest() const { return engineRequestMHz_ * 100; }  // 10 kHz
   virtual u32 GetMemoryClockRequest() const { return memoryRequestMHz_ * 100; }
   virtual u32 GetActiveStreamCount() const { return 1; }
-  virtual u32 GetRequestedFrcMode() const { return 0; }     // 0, 2460 or 3060
   virtual u32 GetClockwellEventCount() const { return 0; }  // those that changed anything
   void AddVideoProcessor() { ++processorCount_; }
   void RemoveVideoProcessor();
@@ -117,7 +115,6 @@ class CapCore : public RootObject {
   virtual Result RefreshPerformanceLevel(VideoDevice*) { return kResultOk; }
   virtual Result AddClockClient(u32 /*tag*/) { return kResultOk; }
   virtual Result RemoveClockClient(u32 /*tag*/) { return kResultOk; }
-  virtual Result RequestBaseClocks(VideoDevice*, u32 a, u32 b, u32 c);
   virtual Result RequestClocks(VideoDevice*, u32 engineMHz, u32 memoryMHz);
 
   // The reason carries the marker of names, ROZ_TWEAK.

@@ -127,15 +127,15 @@ void CapEventFrontEnd::DetachDevice(VideoDevice* device) {
   if (HearsOfUnderlay(*device)) {
     for (const NotificationKind kind : kUnderlayKinds) DetachObject(this, device, kind);
   }
-  const auto dropEvents = [this, device] {
-    if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
-  };
-  dropEvents();  // these might register a stream
+  DropEvents(device);  // these might register a stream
   RunOnCore([device](CapCore& core) {
     core.ForgetDevice(device);
     return kResultOk;
   });
-  dropEvents();
+}
+
+void CapEventFrontEnd::DropEvents(VideoDevice* device) {
+  if (queues_ != nullptr) queues_->RemoveJobs(kQueueCapEvents, device, false);
 }
 
 Result CapEventFrontEnd::NotifyDeviceInitialized(VideoDevice* device) {
@@ -307,10 +307,6 @@ Result CapEventFrontEnd::AddClockClient(u32 tag) {
 
 void CapEventFrontEnd::RemoveClockClient(u32 tag) {
   RunNow([=](CapManager& manager) { manager.RemoveClockClient(tag); });
-}
-
-Result CapEventFrontEnd::RequestBaseClocks(VideoDevice* device, u32 a, u32 b, u32 c) {
-  return RunOnCore([=](CapCore& core) { return core.RequestBaseClocks(device, a, b, c); });
 }
 
 void CapEventFrontEnd::NotifyPowerEvent(VideoDevice* device) {

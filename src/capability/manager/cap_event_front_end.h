@@ -9,6 +9,8 @@
 
 namespace roz {
 
+struct PcomStreamInfo;
+
 // The way to the capability manager for all that happens outside of it. One per shell, in one of
 // two forms: the plain one tells the manager at once, on the caller's thread; the queueing one has
 // most of it done by the queue of capability events, and then answers 1 whatever comes of it.
@@ -24,6 +26,7 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   void AttachDevice(VideoDevice* device);
   void DetachDevice(VideoDevice* device);  // drops what has not run for it, and its streams
+  void DropEvents(VideoDevice* device);    // at last, when its engines have changed state
   Result NotifyDeviceInitialized(VideoDevice* device);
 
   // While pictures are processed, no queued event starts.
@@ -64,7 +67,6 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   Result AddClockClient(u32 tag);
   void RemoveClockClient(u32 tag);
-  Result RequestBaseClocks(VideoDevice* device, u32 a, u32 b, u32 c);
   void NotifyPowerEvent(VideoDevice* device);                 // *
   void NotifyClockwellEvent(VideoDevice* device, u32 clock);  // limited to so many 10 kHz
   void NotifyPowerPolicyEvent(VideoDevice* device, u32 value);

@@ -125,4 +125,7 @@ class ManagerLock {
   CapManager& manager_;
 };
 
+// What the device's manager grants; 0 without one.
+u32 QueryFeature(const VideoDevice& device, FeatureId feature);
+
 }  // namespace roz

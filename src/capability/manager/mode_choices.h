@@ -27,6 +27,5 @@ void ReadUserChoices(const PlatformInfoProvider&, ModeSet*);
 
 // Deinterlacing modes are bits; a better one includes all below it.
 inline constexpr u32 kAdvancedDeinterlacing = 0x4C;
-inline constexpr u32 kBestDeinterlacing = 0x40;
 
 }  // namespace roz

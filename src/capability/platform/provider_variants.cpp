@@ -114,6 +114,4 @@ bool CachedPlatformInfoProvider::IsZelFrameRateConvEnabled() const {
   return Has(modes.frameRateConv, kAnyMode);
 }
 
-bool CachedPlatformInfoProvider::IsZelTrueWhiteEnabled() const { return Has(modes.trueWhite, 1); }
-
 }  // namespace roz

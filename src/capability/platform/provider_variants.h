@@ -58,7 +58,6 @@ class CachedPlatformInfoProvider : public PlatformInfoProvider {
   bool IsZelHolisticAdaptivityEnabled() const override;
   bool IsZelVideoQualityOnDx11() const override { return videoQualityOnDx11; }
   bool IsZelFrameRateConvEnabled() const override;
-  bool IsZelTrueWhiteEnabled() const override;
 };
 
 }  // namespace roz

@@ -19,6 +19,4 @@ struct GpuPageSlot {
   Result Acquire(VideoDevice*);
 };
 
-u32 ClassifyGuid(const Guid&);  // 1, 2 or 0
-
 }  // namespace roz

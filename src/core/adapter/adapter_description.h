@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 
 #include "platform/types.h"
 
@@ -77,5 +78,14 @@ static_assert(offsetof(AdapterDescription, engines) == 472);
 struct CachedClockBlock {
   u32 words[36] = {};
 };
+
+// Describes the adapter from the 608 bytes of the host's creation arguments and the 14,848 of its
+// adapter information; nothing when one is missing or lists more than four engine entries.
+std::optional<AdapterDescription> BuildAdapterDescription(const u8* creationArguments,
+                                                          const u8* adapterInformation);
+
+// The Direct3D 9 host's code of the engine that serves a kind. The table is the process's: each new
+// adapter corrects it by the engines that it has.
+u32 GetEngineCode(u32 kind);
 
 }  // namespace roz

@@ -17,6 +17,7 @@
 #include "core/log/trace_logger.h"
 #include "diagnostics/shared_page_registry.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -49,9 +50,7 @@ bool TakesRequests(const VideoDevice& device, EngineKind kind) {
   if (device.shell == nullptr || kind >= std::size(kPowerClients)) return false;
   if (device.GetSettingValue(kSetting_Cm_EnableContextBasedPowerManagement) == 0) return false;
   if (device.GetSettingValue(kSetting_EnableClkRqstSorel10Above) != 0) return true;
-  const AdapterDescription& adapter = device.shell->platform->adapter;
-  return adapter.familyId < 142 ||
-         (adapter.familyId == 142 && (adapter.revisionId <= 0x90 || adapter.revisionId >= 0xFF));
+  return !device.shell->gpu->choosesOwnClocks;
 }
 
 EnginePowerRequest BuildRequest(EngineKind kind, u32 client, u32 engine, u32 memory) {

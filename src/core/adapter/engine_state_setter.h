@@ -28,9 +28,6 @@ class EngineStateSetter : public RootObject {
   // Before a device goes away: applies what waits for it. Nothing refers to it after that.
   void FinishDevice(VideoDevice*);
 
-  // Six values that the driver keeps for a state; bit i of the mask: value i is valid.
-  virtual Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) = 0;
-
  protected:
   virtual Result SetState(VideoDevice*, u32 state) = 0;  // under the mutex
 
@@ -56,8 +53,6 @@ class EngineStateSetter : public RootObject {
 // The kernel driver sets the state when it is told to.
 class EscapeEngineStateSetter : public EngineStateSetter {
  public:
-  Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) override;
-
  protected:
   Result SetState(VideoDevice*, u32 state) override;
 };
@@ -66,9 +61,6 @@ class EscapeEngineStateSetter : public EngineStateSetter {
 class PassiveEngineStateSetter : public EngineStateSetter {
  public:
   Result RunAsync(VideoDevice*, u32 state) override { return kResultOk; }
-  Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) override {
-    return kResultOk;
-  }
 
  protected:
   Result SetState(VideoDevice*, u32 state) override { return kResultOk; }

@@ -38,11 +38,6 @@ PlatformInfo* HardwareInfo::GetRealPlatform() const {
   return device_ != nullptr ? device_->shell->platform.get() : nullptr;
 }
 
-bool HardwareInfo::IsHardwareFlagASet() const {
-  const PlatformInfo* const platform = GetRealPlatform();
-  return platform != nullptr && platform->usesDisplayEnumeration;
-}
-
 Result HardwareInfo::GetMemoryType(u32* type) const {
   constexpr u32 kHbm = 64, kDdr4 = 128;  // not known to those who write descriptions
   const u32 found = FindMemoryType(given_.memoryType, sizeof(given_.memoryType));

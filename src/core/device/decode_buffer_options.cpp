@@ -74,7 +74,7 @@ bool DecodeBufferOptions::CopiesWordsWithCpu(const DeviceShell& shell) const {
 u32 DecodeBufferOptions::GetSurfaceCreationFlags(const DeviceShell&) const { return 0; }
 
 u32 DecodeBufferOptions::GetSurfaceUsage(const DeviceShell& shell) const {
-  return shell.familyCaps->decodeTargetRegion;
+  return shell.familyCaps->traits.regions.target;
 }
 
 bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const {
@@ -82,7 +82,7 @@ bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const {
 }  // no family
 
 u32 DecodeBufferOptions::GetCommandAlignment(const DeviceShell& shell) const {
-  return shell.familyCaps->GetDecoderValue(4);
+  return shell.familyCaps->traits.commandAlignment;
 }
 
 u32 ChooseH264Level51Mode(const DeviceShell& shell) {

@@ -2,26 +2,25 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <span>
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/device_worker.h"
 #include "core/adapter/engine_power_control.h"
 #include "core/adapter/platform_info.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/os/power_services.h"
 #include "core/os/system_event_listener.h"
+#include "core/resource/surface_notifier.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
-#include "d3d9/device/device_worker.h"
-#include "d3d9/device/surface_notifier.h"
-#include "gpu/family/family_features.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/os.h"
 
 namespace roz {
@@ -48,47 +47,77 @@ void ChooseDumpFolder(const DriverSettings& settings) {
   }
 }
 
+constexpr u32 kRegistryPath = 232;  // text within the creation arguments
+constexpr u32 kCreationBytes = sizeof(PlatformInfo::creationArguments);
+constexpr u32 kCachedClocks = 2640;  // within the adapter information
+
+std::unique_ptr<PlatformInfo> CreatePlatformInfo(const AdapterDescription& adapter,
+                                                 const u8* arguments, const u8* information) {
+  std::unique_ptr<PlatformInfo> platform = Make<PlatformInfo>();
+  if (platform == nullptr) return nullptr;
+  platform->adapter = adapter;
+  std::memcpy(platform->creationArguments, arguments, sizeof(platform->creationArguments));
+  std::memcpy(platform->adapterInformation, information, sizeof(platform->adapterInformation));
+  platform->processId = os::GetProcessId();
+  os::GetProcessImagePath().copy(platform->processImagePath,
+                                 sizeof(platform->processImagePath) - 1);
+  return platform;
+}
+
 }  // namespace
 
 const char* GetDumpFolder() { return dumpFolder; }
 
 bool SelectCapabilityCore(const DeviceShell& shell) {
-  if (shell.settings->GetValue(kSetting_AFS_ForAllASICs) != 0) return true;
-  const u32 family = shell.platform->adapter.familyId;
-  const u32 revision = shell.platform->adapter.revisionId;
-  return family >= 136 || (family == 135 && revision >= 97 && revision <= 254) ||
-         (family == 130 && revision >= 80);
+  return shell.gpu->usesSimpleCapabilities ||
+         shell.settings->GetValue(kSetting_AFS_ForAllASICs) != 0;
 }
 
 DeviceShell::DeviceShell() = default;
 
 DeviceShell::~DeviceShell() = default;
 
-Result DeviceShell::CreateWorker() { return kResultOk; }
+Result DeviceShell::Initialize(const u8* creationArguments, const u8* adapterInformation) {
+  std::optional<AdapterDescription> adapter =
+      BuildAdapterDescription(creationArguments, adapterInformation);
+  if (!adapter) return kResultFailed;
+  std::memcpy(cachedClocks.words, adapterInformation + kCachedClocks, sizeof(cachedClocks.words));
 
-Result DeviceShell::CreateEnginePowerControl() { return kResultOk; }
-
-Result DeviceShell::OpenTweakMemory() { return kResultOk; }
-
-Result DeviceShell::Initialize(const AdapterDescription& adapter) {
-  if (settings == nullptr || platform == nullptr) {
+  settings = Make<DriverSettings>();
+  if (settings == nullptr) return kResultOutOfMemory;
+  char registryPath[kCreationBytes - kRegistryPath + 1] = {};
+  std::memcpy(registryPath, creationArguments + kRegistryPath, kCreationBytes - kRegistryPath);
+  const bool hasRegistry = settings->ReadSettings(registryPath) == kResultOk;
+  if (settings->GetValue(kSetting_EnableUnderlayEmulation) != 0) adapter->hasUnderlay = 1;
+  if (hasRegistry) platform = CreatePlatformInfo(*adapter, creationArguments, adapterInformation);
+  if (platform != nullptr) gpu = FindGpu(adapter->familyId, adapter->revisionId);
+  if (gpu == nullptr) {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
   settings->ApplyLogLevels();
   ChooseDumpFolder(*settings);
 
-  listener.reset(new (std::nothrow) SystemEventListener);
+  listener = Make<SystemEventListener>();
   if (listener == nullptr) return kResultFailed;
   // The shell also works without its queues.
   if (listener->Initialize(*settings) != kResultOk) ROZ_LOG(kLogDeviceShell);
 
-  Result result = CreateWorker();
-  if (result == kResultOk) result = CreateEnginePowerControl();
-  if (result == kResultOk) result = OpenTweakMemory();
-  if (result == kResultOk) result = CreateFeatureObjects();
-  if (result == kResultOk) result = CreateFamilyObjects(adapter);
-  return result;
+  worker = Make<DeviceWorker>(*settings);
+  enginePower = Make<EnginePowerControl>();
+  tweaks = Make<TweakMemory>();
+  surfaceNotifier = Make<SurfaceNotifier>();
+  if (worker == nullptr || enginePower == nullptr || tweaks == nullptr ||
+      surfaceNotifier == nullptr) {
+    return kResultFailed;
+  }
+  Result result = tweaks->Open(*settings);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogDeviceShell);
+    return result;
+  }
+  result = CreateFeatureObjects();
+  return result == kResultOk ? CreateFamilyObjects() : result;
 }
 
 Result DeviceShell::CreateFeatureObjects() {
@@ -97,14 +126,12 @@ Result DeviceShell::CreateFeatureObjects() {
     ROZ_LOG(kLogDeviceShell);
     return kResultFailed;
   }
-  infoProvider.reset(new (std::nothrow) PlatformInfoProvider(*this));
+  infoProvider = Make<PlatformInfoProvider>(*this);
   if (infoProvider == nullptr) return kResultOutOfMemory;
   const Result initialized = featureState->Initialize(*this);
   if (initialized != kResultOk) return initialized;
 
-  factory = CreateGpuFamilyFactory(*this);
-  if (factory == nullptr) return kResultFailed;
-  capManager.reset(new (std::nothrow) CapManager(settings->GetValue(kSetting_Ruradaviv) != 0));
+  capManager = Make<CapManager>(settings->GetValue(kSetting_Ruradaviv) != 0);
   return capManager != nullptr ? CreateCapEvents() : kResultOutOfMemory;
 }
 
@@ -125,32 +152,25 @@ Result DeviceShell::CreateCapEvents() {
   return kResultFailed;
 }
 
-Result DeviceShell::CreateFamilyObjects(const AdapterDescription& adapter) {
-  familyCaps = factory->CreateGpuFamilyCaps(settings.get(), platform.get());
+Result DeviceShell::CreateFamilyObjects() {
+  const AdapterDescription& adapter = platform->adapter;
+  familyCaps = Make<GpuFamilyCaps>(*gpu, *settings, *platform);
   if (familyCaps == nullptr) return kResultFailed;
   familyCaps->Initialize();
   familyCaps->decoderInstance = u32(adapter.decoderInstance);
 
-  featureDefaults = factory->CreateFamilyFeatureDefaults();
-  if (featureDefaults == nullptr) return kResultFailed;
-  const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
-  featureDefaults->SelectDisplayTarget({adapter.engines, count});
-  shellToken = factory->CreateShellToken();
   return kResultOk;
 }
 
 void DeviceShell::Teardown() {
   surfaceNotifier.reset();
-  shellToken.reset();
   if (capEvents != nullptr) capEvents->Shutdown();
   capEvents.reset();
   if (capManager != nullptr) capManager->Release();
   capManager.reset();
-  factory.reset();
   worker.reset();
   enginePower.reset();
   familyCaps.reset();
-  featureDefaults.reset();
   if (tweaks != nullptr) tweaks->Close();
   tweaks.reset();
   if (infoProvider != nullptr) infoProvider->Detach();

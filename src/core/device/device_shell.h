@@ -9,15 +9,15 @@
 
 namespace roz {
 
-// What all video devices of one adapter share. Initialize makes the members, Teardown releases them
-// in order, also after a failure. The front ends derive from it.
+// What all video devices of one adapter share. Initialize makes the members of what the host tells
+// of the adapter, Teardown releases them in order, also after a failure.
 class DeviceShell : public NotificationReceiver {
  public:
   DeviceShell();
   ~DeviceShell() override;
 
-  virtual Result Initialize(const AdapterDescription&);
-  virtual void Teardown();
+  Result Initialize(const u8* creationArguments, const u8* adapterInformation);
+  void Teardown();
 
   // Makes a new device known to everybody here who wants to hear of it.
   Result BroadcastNotification(VideoDevice*);
@@ -37,20 +37,13 @@ class DeviceShell : public NotificationReceiver {
   std::unique_ptr<CapEventFrontEnd> capEvents;
   u32 capCoreKind = 3;  // 2 on Direct3D 11
 
-  std::unique_ptr<GpuFamilyFactory> factory;
+  const Gpu* gpu = nullptr;  // the adapter's, from Initialize on
   std::unique_ptr<GpuFamilyCaps> familyCaps;
-  std::unique_ptr<FamilyFeatureDefaults> featureDefaults;
-  std::unique_ptr<RootObject> shellToken;  // only its presence counts
-
- protected:
-  virtual Result CreateWorker();
-  virtual Result CreateEnginePowerControl();
-  virtual Result OpenTweakMemory();
 
  private:
   Result CreateFeatureObjects();
   Result CreateCapEvents();
-  Result CreateFamilyObjects(const AdapterDescription&);
+  Result CreateFamilyObjects();
 };
 
 // Whether the adapter gets the simpler of the two capability cores.

@@ -1,12 +1,15 @@
 #include "core/device/encoder_options.h"
 
+#include <algorithm>
+#include <iterator>
+#include <span>
+
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
-#include "d3d9/decode/decode_queries.h"
-#include "d3d9/video/video_guids.h"
-#include "gpu/family/family_features.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "frontend/video_guids.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -21,33 +24,37 @@ bool HasPictureStatistics(const AdapterDescription& adapter) {
   return adapter.year >= 2019 || (adapter.year == 2018 && adapter.month != 0);
 }
 
+bool IsAmong(std::span<const ChipRange> chips, const AdapterDescription& adapter) {
+  return std::ranges::any_of(chips, [&](const ChipRange& range) {
+    return (range.deviceId == 0 || range.deviceId == adapter.deviceId) &&
+           range.firstStepping <= adapter.asicAuxId && adapter.asicAuxId <= range.lastStepping;
+  });
+}
+
+// The first engine that encodes, or 0.
+u32 FindEncodingEngine(const AdapterDescription& adapter) {
+  constexpr u32 kLacksEncoder = 2;
+  const u32 count = std::min<u32>(adapter.engineCount, std::size(adapter.engines));
+  for (u32 i = 0; i < count; ++i) {
+    const AdapterEngineEntry& engine = adapter.engines[i];
+    const bool encodes = engine.words[0] == 3 && engine.words[2] == 1;
+    if (encodes && (engine.flags & kLacksEncoder) == 0) return i;
+  }
+  return 0;
+}
+
 }  // namespace
 
 Result XepEncodeOptions::Initialize(VideoDevice* device) {
   const DeviceShell& shell = *device->shell;
-  FamilyFeatureDefaults* const family = shell.featureDefaults.get();
-  if (family == nullptr || family->Initialize(device) != kResultOk) return kResultFailed;
-
-  hevcAvailable = family->features[1] && DecodesHevc(shell);
-  h264Available = family->features[2];
-  qmcFlag = family->features[3];
-  qmc2Flag = family->features[4];
-  qmc3Flag = family->features[5];
-  inputTiling = family->features[6];
-  capabilityWordV = family->rateA;
-  capabilityWordH = family->rateB;
-  pictureStatistics = family->features[18] && HasPictureStatistics(shell.platform->adapter);
-  prefersOwnSwizzle = family->features[19];
-  aswAvailable = family->features[20];
-  multiSlice = family->features[21];
-  qpMap = family->features[22];
-  encodes8K = family->features[23];
-  localMemory = family->features[24];
-  resourceSetOptOut = family->features[26];
-  fifthMethod = family->features[27];
-  thirdMode = family->features[28];
-  largePictureStatistics = family->features[29];
-  instance = family->selectedTarget;
+  const GpuXepEncoder& encoder = shell.gpu->xep;
+  const AdapterDescription& adapter = shell.platform->adapter;
+  static_cast<XepFeatures&>(*this) = encoder.features;
+  hevcAvailable = hevcAvailable && DecodesHevc(shell);
+  pictureStatistics = pictureStatistics && HasPictureStatistics(adapter);
+  if (IsAmong(encoder.lackingOwnSwizzle, adapter)) prefersOwnSwizzle = false;
+  if (IsAmong(encoder.withLargeStatistics, adapter)) largePictureStatistics = true;
+  instance = encoder.choosesInstance ? FindEncodingEngine(adapter) : 0;
 
   OverrideWhenSet(*device, kSetting_XepEnableHevc, hevcAvailable);
   OverrideWhenSet(*device, kSetting_XepEnableH264, h264Available);
@@ -70,9 +77,7 @@ Result XepEncodeOptions::Initialize(VideoDevice* device) {
 }
 
 Result LegacyHevcEncodeOptions::Initialize(VideoDevice* device) {
-  const auto family = device->shell->factory->CreateFamilyFeatureFlags();
-  if (family == nullptr) return kResultFailed;
-  tilingForm = family->flagB;
+  tilingForm = device->shell->gpu->hasSwizzleModes;
 
   OverrideWhenSet(*device, kSetting_HevcEncWorstCaseNumOutputs, worstCaseNumOutputs);
   // The setting decides alone, whatever the family offers.

@@ -38,4 +38,13 @@ enum EngineKind : u32 {
   kEngineCount = 24
 };
 
+// Engines of the older H.264 encoder.
+constexpr bool IsKexKind(EngineKind kind) {
+  return (kind >= kEngineKex && kind <= kEngineKexDisplay) ||
+         (kind >= kEngineKexDual && kind <= kEngineKex11);
+}
+constexpr bool IsHostKind(EngineKind kind) {
+  return kind == kEngineHost2 || kind == kEngineHost3 || kind == kEngineHost7;
+}
+
 }  // namespace roz

@@ -8,27 +8,8 @@
 
 namespace roz {
 
-namespace {
-
-bool IsSharedKind(EngineKind kind) {
-  switch (kind) {
-    case kEngineKex:
-    case kEngineKexSecond:
-    case kEngineKexDisplay:
-    case kEngineKexDual:
-    case kEngineKex10:
-    case kEngineKex11:
-      return true;
-    default:
-      return false;
-  }
-}
-
-}  // namespace
-
 bool EngineUseIds::IsKindSupported(EngineKind kind) const {
-  return device_->shell->platform->allowsEngineIds &&
-         (kind == kEngineDecoder || IsSharedKind(kind));
+  return device_->shell->platform->allowsEngineIds && (kind == kEngineDecoder || IsKexKind(kind));
 }
 
 u32 EngineUseIds::FindFree(EngineKind kind) {
@@ -51,7 +32,7 @@ void EngineUseIds::SetState(u32 id, bool inUse, EngineKind kind) {
 
 u32* EngineUseIds::GetIds(EngineKind kind) {
   if (kind == kEngineDecoder) return decoderIds_;
-  return IsSharedKind(kind) ? encoderIds_ : nullptr;
+  return IsKexKind(kind) ? encoderIds_ : nullptr;
 }
 
 }  // namespace roz

@@ -1,11 +1,12 @@
 #include "core/device/kex_encode_options.h"
 
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/device/setting_override.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/decode/decode_queries.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/gpu.h"
+#include "gpu/family/kex_family_limits.h"
 
 namespace roz {
 namespace {
@@ -22,17 +23,16 @@ void OverrideModeBit(const VideoDevice& device, SettingId id, KexMode mode, u32&
 
 Result KexEncodeOptions::Initialize(VideoDevice* device) {
   DecodeCapsQuery* const caps = device->decodeCapsQuery.get();
-  EngineParams* const engine = device->engineParameters.get();
-  if (caps == nullptr || engine == nullptr || caps->Initialize(device) != kResultOk ||
-      engine->Initialize(device) != kResultOk) {
+  KexFamilyLimits* const limits = device->kexLimits.get();
+  if (caps == nullptr || limits == nullptr || caps->Initialize(device) != kResultOk ||
+      limits->Initialize(device) != kResultOk) {
     return kResultFailed;
   }
   numInstances = caps->capsWords[1];
   enableYuvCopy = caps->available;
   capsFlag = caps->capsFlag;
-  contextBasedPowerManagement = caps->flagB;
-  firmwareStatsDump = caps->flagC;
-  ReadEngine(*engine);
+  contextBasedPowerManagement = true;
+  ReadEncoder(device->shell->gpu->kex);
 
   const AdapterDescription& adapter = device->shell->platform->adapter;
   takesSwizzleModes = adapter.usesSwizzleModes != 0;
@@ -95,25 +95,25 @@ void KexEncodeOptions::ReadSettings(const VideoDevice& device) {
   firmwareStatsDump = *path != 0;
 }
 
-void KexEncodeOptions::ReadEngine(const EngineParams& engine) {
-  modeMask = engine.blockMask;
-  minOutputsFull = engine.minOutputsFull;
-  numFeedbackFull = engine.numFeedbackFull;
-  minOutputsEntropy = engine.minOutputsEntropy;
-  numFeedbackEntropy = engine.numFeedbackEntropy;
-  minOutputsDisplay = engine.minOutputsDisplay;
-  numFeedbackDisplay = engine.numFeedbackDisplay;
-  numTasksDisplay = engine.numTasksDisplay;
-  engineValueA = engine.engineValueA;
-  engineValueB = engine.engineValueB;
-  // The numbers between them have no name here.
-  const bool* const options = engine.options;
-  refTilingFormat = options[0] ? 2 : engine.refTilingFormat;
-  enginePowerFlag = options[1];
-  twoPipeModeDisabled = !options[4];
-  mbOffloadingDisabled = !options[5];
-  reservedVmCacheDisabled = !options[6];
-  hasAsw = options[10];
+void KexEncodeOptions::ReadEncoder(const GpuKexEncoder& encoder) {
+  if (encoder.generation != 0) {
+    modeMask = kKexFull | kKexSvc | kKexEntropy | kKexDisplay;
+    minOutputsFull = minOutputsDisplay = 3;
+    numFeedbackFull = numFeedbackDisplay = 16;
+    minOutputsEntropy = 12;
+    numFeedbackEntropy = 64;
+    numTasksDisplay = 6;
+  }
+  if (encoder.isExtended) {
+    engineValueA = 60000;
+    engineValueB = 50000;
+  }
+  if (encoder.tilesReferences) refTilingFormat = 2;
+  enginePowerFlag = encoder.asksForPower;
+  twoPipeModeDisabled = !encoder.hasTwoPipes;
+  mbOffloadingDisabled = !encoder.offloadsMacroblocks;
+  reservedVmCacheDisabled = !encoder.hasReservedCache;
+  hasAsw = encoder.copiesInput;
 }
 
 }  // namespace roz

@@ -11,7 +11,7 @@ enum KexMode : u32 { kKexFull = 1, kKexSvc = 2, kKexEntropy = 4, kKexDisplay = 8
 // family offer them, with the registry's changes.
 class KexEncodeOptions : public RootObject {
  public:
-  Result Initialize(VideoDevice*);  // reads the device's decodeCapsQuery and engineParameters
+  Result Initialize(VideoDevice*);  // reads the device's decodeCapsQuery, fills its kexLimits
 
   u32 numInstances = 0;
   u32 modeMask = 0;  // KexMode bits
@@ -40,7 +40,7 @@ class KexEncodeOptions : public RootObject {
   bool takesSwizzleModes = false;  // in place of tilings
 
  private:
-  void ReadEngine(const EngineParams&);
+  void ReadEncoder(const GpuKexEncoder&);
   void ReadSettings(const VideoDevice&);
 };
 

@@ -7,8 +7,6 @@
 namespace roz {
 namespace {
 
-constexpr size_t kMaxLibraryPath = 255;
-
 std::FILE* OpenExistingOrNew(const char* path) {
   std::FILE* const file = os::OpenFile(path, "r+b");
   return file != nullptr ? file : os::OpenFile(path, "w+b");
@@ -34,12 +32,6 @@ std::FILE* OpenFile(const char* name, bool inSystemFolder, u32 flags) {
   }
   if (file != nullptr && (flags & kOpenAppend) != 0) std::fseek(file, 0, SEEK_END);
   return file;
-}
-
-void* LoadSystemLibrary(const char* name, const char* folder) {
-  if (folder == nullptr || *folder == 0) return os::LoadLibrary(name, true);
-  const std::string path = std::string(folder) + name;
-  return path.size() <= kMaxLibraryPath ? os::LoadLibrary(path.c_str(), false) : nullptr;
 }
 
 }  // namespace roz

@@ -13,11 +13,8 @@ enum OpenFlags : u32 {
   kOpenRandom = 8   // a hint that the file will be read in no order
 };
 
-// Opens a dump, log or data file, in the system folder or where the name says; null on failure.
+// Opens a file of the administrator's in the system folder, or a dump, log or recording of the
+// user's where the name says; null on failure.
 std::FILE* OpenFile(const char* name, bool inSystemFolder, u32 flags);
-
-// Loads a library from the system folder only, or from the folder (with closing separator) that the
-// caller trusts; null on failure.
-void* LoadSystemLibrary(const char* name, const char* folder = nullptr);
 
 }  // namespace roz

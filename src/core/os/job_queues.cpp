@@ -164,10 +164,6 @@ bool RozQueues::Post(std::unique_ptr<QueueJob>& job, JobQueueId id) {
   return true;
 }
 
-void RozQueues::PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId id) {
-  if (Post(job, id)) WaitDrained(id);
-}
-
 void RozQueues::StartAndSignal(JobQueueId id) {
   Queue& queue = queues_[id];
   const std::lock_guard lock(queue.mutex);

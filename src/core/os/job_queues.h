@@ -29,7 +29,6 @@ class RozQueues : public RootObject {
 
   bool Post(std::unique_ptr<QueueJob>& job,
             JobQueueId id);  // takes the job only when it answers true
-  void PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId id);
   void StartAndSignal(JobQueueId id);
   void WaitDrained(JobQueueId id);  // runs also what still waits for StartAndSignal
 

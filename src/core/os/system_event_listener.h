@@ -7,6 +7,8 @@
 
 namespace roz {
 
+class PowerServices;
+
 // What a device shell learns and does behind the host's back. The settings may switch either part
 // off; it is null then.
 class SystemEventListener : public RootObject {

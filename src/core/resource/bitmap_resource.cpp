@@ -15,7 +15,6 @@ namespace {
 
 constexpr u32 kImageCount = 4;
 constexpr u32 kHeaderBytes = 54;
-constexpr u32 kLocalHeap = 5;
 
 // One image of the data. Its rows stand bottom up, each filled up to four bytes.
 struct Bitmap {
@@ -68,7 +67,7 @@ void CopyPixels(const Bitmap& bitmap, const SurfaceBase& plane) {
 Result CreateImage(VideoDevice* device, const Bitmap& bitmap, VideoResource** out) {
   const Result created =
       device->CreateResource(out, bitmap.width, bitmap.height, ResourceFormat::ARGB8888,
-                             {.heapType = kLocalHeap, .flags = kCreateHeapGiven});
+                             {.heapType = kHeapPreferLocal, .flags = kCreateHeapGiven});
   if (created != kResultOk) return created;
   const Result locked = (*out)->Lock(device, 0);
   if (locked != kResultOk) return locked;

@@ -9,7 +9,6 @@ namespace roz {
 enum BlobSlot : u32 {
   kBlobFrame = 0,       // FrameRecord
   kBlobOverlay = 2,     // registered with the overlay
-  kBlobCompose = 3,     // ComposeRecord
   kBlobReadback = 5,    // ReadbackSlotRecord
   kBlobHostCopy = 6,    // the host copies it
   kBlobShadowLock = 8,  // ShadowLockRecord
@@ -42,11 +41,6 @@ struct FrameRecord {
   u32* registration = nullptr;
 };
 
-struct ComposeRecord {
-  u8 valid = 0, pad[3] = {};
-  u32 streamKind = 0, zero = 0;
-};
-
 // Where the CPU reads a decode target: in a set of copies that several share, or in a surface that
 // the record owns.
 struct ReadbackSlotRecord {
@@ -64,7 +58,7 @@ struct ShadowLockRecord {
   u32 flags = 0;
 };
 
-static_assert(sizeof(FrameRecord) == 20 && sizeof(ComposeRecord) == 12 &&
-              sizeof(ReadbackSlotRecord) == 28 && sizeof(ShadowLockRecord) == 8);
+static_assert(sizeof(FrameRecord) == 20 && sizeof(ReadbackSlotRecord) == 28 &&
+              sizeof(ShadowLockRecord) == 8);
 
 }  // namespace roz

@@ -6,12 +6,10 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
-
-constexpr u32 kAgpHeap = 4, kLocalHeap = 5;
-constexpr u32 kFamilyWithoutLocalMemory = 135;
 
 constexpr MemoryCategory kHeapClasses[] = {
     MemoryCategory::Other,          MemoryCategory::Agp, MemoryCategory::Local,
@@ -21,10 +19,7 @@ constexpr MemoryCategory kHeapClasses[] = {
 u32 GetDefaultHeapType(const VideoDevice& device) {
   const u32 setting = device.GetSettingValue(kSetting_DefaultMemoryHeapType);
   if (setting != kSettingUnset) return setting;
-  const PlatformInfo* platform = device.shell != nullptr ? device.shell->platform.get() : nullptr;
-  const bool isShared =
-      platform != nullptr && platform->adapter.familyId == kFamilyWithoutLocalMemory;
-  return isShared ? kAgpHeap : kLocalHeap;
+  return device.shell->gpu->hasLocalMemory ? kHeapPreferLocal : kHeapPreferAgp;
 }
 
 }  // namespace
@@ -33,7 +28,9 @@ void AllocationAttributes::Update(VideoDevice* device, const ResourceCreateDesc&
   heapFixed = (desc.flags & kCreateHeapFixed) != 0;
   const bool isGiven = heapFixed || (desc.flags & kCreateHeapGiven) != 0;
   heapType = isGiven ? desc.heapType : GetDefaultHeapType(*device);
-  if (heapFixed && heapType != 2 && heapType != 7 && heapType != 8) ROZ_LOG(kLogResource);
+  if (heapFixed && heapType != kHeapOnlyLocal && heapType != kHeapOnlySecondAgp &&
+      heapType != kHeapPreferSecondAgp)
+    ROZ_LOG(kLogResource);
   heapClass = heapType < std::size(kHeapClasses) ? kHeapClasses[heapType] : MemoryCategory::Other;
 
   cached = (desc.flags & kCreateCached) != 0;

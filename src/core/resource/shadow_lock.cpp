@@ -10,7 +10,7 @@
 namespace roz {
 namespace {
 
-constexpr ResourceCreateDesc kShadowDesc = {.heapType = 8,
+constexpr ResourceCreateDesc kShadowDesc = {.heapType = kHeapPreferSecondAgp,
                                             .flags = kCreateHeapGiven | kCreateHeapFixed};
 
 }  // namespace
@@ -36,7 +36,7 @@ Result VideoResource::LockThroughShadow(VideoDevice* device, u32 flags, void** a
   NoteShadowLock(flags);
   ++shadowLockCount_;
 
-  const SurfaceBase& plane = *shadow_->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase& plane = *GetFramePlane(shadow_, 0);
   if (address != nullptr) *address = plane.cpuAddress;
   if (pitch != nullptr) *pitch = plane.pitch * plane.bytesPerElement;
   return kResultOk;
@@ -74,7 +74,7 @@ Result VideoResource::CreateShadow(VideoDevice* device) {
     ROZ_LOG(kLogResource);
     return kResultFailed;
   }
-  if (shadow_->GetPlaneSet(kFrame)->GetPlane(0) == nullptr) {
+  if (GetFramePlane(shadow_, 0) == nullptr) {
     ROZ_LOG(kLogResource);
     device->DestroyResource(shadow_);
     shadow_ = nullptr;

@@ -8,8 +8,8 @@
 #include "core/log/trace_logger.h"
 #include "core/registry/device_notification.h"
 #include "core/registry/service_registry.h"
+#include "core/resource/surface_notifier.h"
 #include "core/resource/video_resource.h"
-#include "d3d9/device/surface_notifier.h"
 
 namespace roz {
 namespace {

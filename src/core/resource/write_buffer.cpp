@@ -21,4 +21,9 @@ Result WriteBuffer(VideoDevice* device, VideoResource* buffer, u32 lockFlags, co
   return hasRoom ? unlocked : kResultFailed;
 }
 
+void ClearLockedBuffer(VideoResource* buffer) {
+  const SurfaceBase& memory = *buffer->GetPlaneSet(kFrame)->GetPlane(0);
+  std::memset(memory.cpuAddress, 0, memory.GetSize());
+}
+
 }  // namespace roz

@@ -17,4 +17,7 @@ Result WriteBuffer(VideoDevice* device, VideoResource* buffer, u32 lockFlags,
   return WriteBuffer(device, buffer, lockFlags, data.data(), u32(data.size_bytes()));
 }
 
+// Zeros in all of a buffer that is locked already.
+void ClearLockedBuffer(VideoResource*);
+
 }  // namespace roz

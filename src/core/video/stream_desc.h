@@ -20,6 +20,16 @@ enum SampleFormat : u32 {
   kSampleSubStream = 7
 };
 
+// A target that is only made when something is drawn. Until then the source stands for it, which
+// has the same size and format. A picture without anything to do stays where it is.
+class LateTarget {
+ public:
+  virtual VideoResource* Make() = 0;  // null: there is no memory
+
+ protected:
+  ~LateTarget() = default;
+};
+
 // One request to a processor. From the times, formats and sizes of its samples it works out which
 // one is current, which may serve as references, and so which processing mode is possible.
 class StreamDesc {
@@ -77,7 +87,7 @@ class StreamDesc {
   // --- Marks and state of the processors
 
   bool repeatMark = false, discontinuityMark = false;
-  bool mayStayInPlace = false;  // a picture without anything to do: see GetPicture of the processor
+  LateTarget* lateTarget = nullptr;  // until it is made
   u32 cadencePhase = 0, cadenceType = 0;
   f32 frcValue = 0;
   bool hasStreamHdr = false, hasDisplayHdr = false;

@@ -5,7 +5,7 @@
 #include "core/registry/service_registry.h"
 #include "d3d11/decoder/channel_objects.h"
 #include "d3d11/decoder/dx11_decode_object.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 
 namespace roz {
 namespace {

@@ -34,15 +34,6 @@ class Dx11DecoderObject : public NotificationReceiver {
     return kHrFail;
   }
   virtual HResult Extension(VideoDevice* device, const DecoderExtension11& call) = 0;
-
-  // Of a decoder; channels have none.
-  const Guid& GetGuid() const { return guid_; }
-  u32 GetCodec() const { return codec_; }
-  virtual u32 GetDecoderState() const { return 0; }
-
- protected:
-  u32 codec_ = 0;
-  Guid guid_;
 };
 
 // Null when memory is short.

@@ -12,11 +12,10 @@
 #include "d3d11/device/versioned_block.h"
 #include "d3d11/processor/processor_entries.h"
 #include "d3d11/resource/resource_entries11.h"
+#include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
-
-constexpr HResult kOk = 0, kFail = HResult(0x80004005), kInvalidArgument = HResult(0x80070057);
 
 // Every handle of the video interface is the address of one pointer.
 u32 CalcPrivateObjectSize(void* device, const void* description) { return sizeof(void*); }
@@ -62,25 +61,25 @@ void FillVideoFunctions(Dx11DeviceFunctionsOut& out) {
 
 HResult FillDx11DeviceFunctions(const Dx11CreateDeviceArgs& arguments,
                                 Dx11DeviceFunctionsOut& out) {
-  if (!HasRequiredCallbacks(arguments.callbacks)) return kInvalidArgument;
+  if (!HasRequiredCallbacks(arguments.callbacks)) return kHrInvalidArgument;
   CaptureHostCallbacks(arguments.callbacks);
   FillDeviceFunctions(out);
   std::unique_ptr<Dx11VideoDevice> device = Dx11VideoDevice::Create(arguments);
-  if (device == nullptr) return kFail;
+  if (device == nullptr) return kHrFail;
   out.device = static_cast<VideoDevice*>(device.release());
   SetEntry(out.deviceFunctions, 0, DestroyDevice);
   FillVideoFunctions(out);
-  return kOk;
+  return kHrOk;
 }
 
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] HResult RozDxxCreateDevice(
     const Dx11CreateDeviceArgs* arguments, Dx11DeviceFunctionsOut* result) {
-  if (arguments == nullptr || result == nullptr) return kFail;
+  if (arguments == nullptr || result == nullptr) return kHrFail;
   Dx11CreateDeviceArgs normalized = {};
   if (arguments->size != sizeof(*arguments)) {
-    if (!NormalizeArguments(*arguments, &normalized)) return kInvalidArgument;
+    if (!NormalizeArguments(*arguments, &normalized)) return kHrInvalidArgument;
     arguments = &normalized;
   }
   VersionedOutput<Dx11DeviceFunctionsOut> out(result);

@@ -10,11 +10,11 @@
 #include "d3d11/device/versioned_block.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
 
-constexpr HResult kOk = 0, kFail = HResult(0x80004005);
 constexpr u32 kUntouchedWord = 1;
 
 void RemoveFromUsed(GpuPageSlotPool& pool, u32 index) {
@@ -32,7 +32,7 @@ HResult QueryUnsupported(void* a, void* b, HostWords<40>* result) {
     VersionedOutput<HostWords<40>> out(result);
     *out = {};
   }
-  return kFail;
+  return kHrFail;
 }
 
 void ReleasePageSlot(VideoDevice* device, GpuPageSlot* slot) {
@@ -65,11 +65,11 @@ void DetachPageSlot(VideoDevice* device, GpuPageSlot* slot) {
 }
 
 HResult QueryPageSlot(VideoDevice* device, const PageSlotQuery* query, HostWords<36>* result) {
-  if (device == nullptr || query == nullptr || result == nullptr) return kFail;
+  if (device == nullptr || query == nullptr || result == nullptr) return kHrFail;
   const VersionedInput<PageSlotQuery> in(query);
   if (in->slot == nullptr || !in->slot->detached || in->answer == nullptr) {
     ROZ_LOG(kLogPageSlots);
-    return kFail;
+    return kHrFail;
   }
   if (in->answerBytes != sizeof(u32)) ROZ_LOG(kLogPageSlots);
 
@@ -77,16 +77,16 @@ HResult QueryPageSlot(VideoDevice* device, const PageSlotQuery* query, HostWords
   const Result locked = page->Lock(device, kLockNoWait | kLockReadOnly);
   if (locked == kResultBusy) {
     *in->answer = 0;
-    return kOk;
+    return kHrOk;
   }
   if (locked != kResultOk) {
     ROZ_LOG(kLogPageSlots);
-    return kFail;
+    return kHrFail;
   }
   const auto* const words = reinterpret_cast<const u32*>(GetBufferSurface(page)->cpuAddress);
   *in->answer = words[in->slot->value] != kUntouchedWord;
   page->Unlock(device);
-  return kOk;
+  return kHrOk;
 }
 
 }  // namespace roz

@@ -12,13 +12,11 @@
 #include "d3d11/processor/host_video_processor.h"
 #include "d3d11/processor/processor_enumerator.h"
 #include "platform/guid.h"
+#include "platform/host/hresults.h"
 #include "vp/compose/composer.h"
 
 namespace roz {
 namespace {
-
-constexpr HResult kOk = 0, kFail = HResult(0x80004005), kInvalidArgument = HResult(0x80070057),
-                  kOutOfMemory = HResult(0x8007000E);
 
 using Handle = const HostObject11*;
 
@@ -27,18 +25,18 @@ using Handle = const HostObject11*;
 HResult CreateVideoProcessor(VideoDevice* device, const ProcessorCreate11* in, HostObject11* handle,
                              u32) {
   if (device == nullptr || in == nullptr || handle == nullptr || in->enumerator == nullptr) {
-    return kInvalidArgument;
+    return kHrInvalidArgument;
   }
   const auto* const enumerator = in->enumerator->Get<Dx11VideoProcessorEnum>();
-  if (enumerator == nullptr) return kInvalidArgument;
+  if (enumerator == nullptr) return kHrInvalidArgument;
   auto* const processor =
       new (std::nothrow) HostVideoProcessor(*enumerator, in->rateConversionIndex);
   handle->object = processor;
-  if (processor == nullptr) return kOutOfMemory;
+  if (processor == nullptr) return kHrOutOfMemory;
   processor->Register(device);
   device->shell->capEvents->ResetStreamModes();
   device->shell->capEvents->AddVideoProcessor();
-  return kOk;
+  return kHrOk;
 }
 
 void DestroyVideoProcessor(VideoDevice* device, HostObject11* handle) {
@@ -235,15 +233,15 @@ HResult SetOutputExtension(VideoDevice* device, Handle handle, const Guid* exten
                            void* data) {
   const auto* const processor = handle != nullptr ? handle->Get<HostVideoProcessor>() : nullptr;
   if (processor == nullptr || extension == nullptr || *extension != kFeatureCallbackExtension) {
-    return kFail;
+    return kHrFail;
   }
   // The request says its own size, which the host's must hold.
   u32 requestBytes = 0;
-  if (data == nullptr || bytes < sizeof(requestBytes)) return kFail;
+  if (data == nullptr || bytes < sizeof(requestBytes)) return kHrFail;
   std::memcpy(&requestBytes, data, sizeof(requestBytes));
-  if (requestBytes > bytes) return kFail;
+  if (requestBytes > bytes) return kHrFail;
   const Result result = HandleFeatureCallbackRequest(data, device, processor->instanceNumber);
-  return result == kResultOk ? kOk : kFail;
+  return result == kResultOk ? kHrOk : kHrFail;
 }
 
 HResult GetOutputExtension(VideoDevice*, Handle, const Guid* extension, u32 bytes, void* data) {
@@ -251,13 +249,13 @@ HResult GetOutputExtension(VideoDevice*, Handle, const Guid* extension, u32 byte
   auto* const query = static_cast<FeatureCallbackQuery*>(data);
   if (extension == nullptr || *extension != kFeatureCallbackExtension || query == nullptr ||
       bytes < sizeof(*query) || query->kind != kReadCallback) {
-    return kFail;
+    return kHrFail;
   }
   query->callback = GetExternalFeatureCallback(&query->context);
-  return kOk;
+  return kHrOk;
 }
 
-HResult UnsupportedStreamExtension(VideoDevice*) { return kFail; }
+HResult UnsupportedStreamExtension(VideoDevice*) { return kHrFail; }
 
 // --- The rest
 

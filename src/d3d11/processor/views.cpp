@@ -4,17 +4,15 @@
 
 #include "d3d11/processor/processor_enumerator.h"
 #include "d3d11/resource/dx11_resource.h"
+#include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
 
-constexpr HResult kOk = 0, kInvalidArgument = HResult(0x80070057),
-                  kOutOfMemory = HResult(0x8007000E);
-
 template <typename View>
 HResult StoreView(const View& view, HostObject11* handle) {
   handle->object = new (std::nothrow) View(view);
-  return handle->object != nullptr ? kOk : kOutOfMemory;
+  return handle->object != nullptr ? kHrOk : kHrOutOfMemory;
 }
 
 }  // namespace
@@ -26,8 +24,7 @@ Dx11Resource* ProcessorOutputView::GetSurface() const {
 void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
   constexpr u64 kSecond = 10'000'000;
   view.start = view.end = 0;
-  if (view.enumerator == nullptr) return;
-  const HostRational11 rate = view.enumerator->content.outputRate;
+  const HostRational11 rate = view.outputRate;
   if (rate.numerator == 0 || rate.denominator == 0) return;
   u64 duration = rate.denominator * kSecond / rate.numerator;
   if (isInterlaced) duration /= 2;
@@ -37,24 +34,26 @@ void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
 
 HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11* in,
                                       HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   ProcessorInputView view;
   view.resource = in->resource;
   view.firstSlice = in->firstSlice;
   view.sliceCount = in->sliceCount;
-  if (in->enumerator != nullptr) view.enumerator = in->enumerator->Get<Dx11VideoProcessorEnum>();
+  const auto* const enumerator =
+      in->enumerator != nullptr ? in->enumerator->Get<Dx11VideoProcessorEnum>() : nullptr;
+  if (enumerator != nullptr) view.outputRate = enumerator->content.outputRate;
   return StoreView(view, handle);
 }
 
 HResult CreateVideoProcessorOutputView(VideoDevice*, const OutputViewCreate11* in,
                                        HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   return StoreView(ProcessorOutputView{in->resource, in->firstSlice, in->sliceCount}, handle);
 }
 
 HResult CreateVideoDecoderOutputView(VideoDevice*, const DecoderViewCreate11* in,
                                      HostObject11* handle, u32) {
-  if (in == nullptr || handle == nullptr) return kInvalidArgument;
+  if (in == nullptr || handle == nullptr) return kHrInvalidArgument;
   return StoreView(DecoderOutputView{in->resource, in->arraySlice, in->accessSlice, in->profile},
                    handle);
 }

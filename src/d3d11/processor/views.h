@@ -4,7 +4,6 @@
 
 namespace roz {
 
-class Dx11VideoProcessorEnum;
 class VideoDevice;
 
 // How the host names the surfaces of a Blt and of a decoder.
@@ -16,8 +15,8 @@ struct ProcessorOutputView {
 };
 
 struct ProcessorInputView : ProcessorOutputView {
-  const Dx11VideoProcessorEnum* enumerator = nullptr;
-  u64 start = 0, end = 0;  // of its presentation, in 100 ns
+  HostRational11 outputRate = {};  // the enumerator's, which the application may release first
+  u64 start = 0, end = 0;          // of its presentation, in 100 ns
 };
 
 struct DecoderOutputView {
@@ -26,7 +25,7 @@ struct DecoderOutputView {
   Guid profile;
 };
 
-// When the picture is shown, by the enumerator's output rate.
+// When the picture is shown, by the output rate.
 void StampViewTime(ProcessorInputView&, u32 frame, bool isInterlaced);
 
 HResult CreateVideoProcessorInputView(VideoDevice*, const InputViewCreate11*, HostObject11* view,

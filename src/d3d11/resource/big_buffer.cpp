@@ -10,6 +10,7 @@
 #include "d3d11/device/host_callbacks11.h"
 #include "d3d11/resource/dx11_resource.h"
 #include "d3d11/resource/dxgi_formats.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -111,7 +112,7 @@ Result BigBufferMaker::Wrap(VideoResource** out) {
 Result CreateBigBuffer(VideoDevice* device, const HostResourceRequest11& request, bool isProtected,
                        VideoResource** out) {
   const u64 bytes = u64(request.width) * request.height;
-  const u64 count = std::max<u64>(1, (bytes + kPieceBytes - 1) / kPieceBytes);
+  const u64 count = std::max<u64>(1, DivideUp(bytes, kPieceBytes));
   constexpr u64 kMaxCount = (u64(1) << 32) / kPieceBytes;  // pitches and offsets are 32 bits
   if (count > kMaxCount) return kResultFailed;
 

@@ -2,7 +2,7 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "d3d9/resource/heap_placement.h"
+#include "frontend/heap_placement.h"
 #include "gpu/family/gpu_family_caps.h"
 
 namespace roz {

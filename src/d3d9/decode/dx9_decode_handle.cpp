@@ -4,20 +4,20 @@
 #include <iterator>
 
 #include "capability/manager/cap_event_front_end.h"
+#include "core/device/decode_caps_query.h"
 #include "core/device/device_shell.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
 #include "core/registry/scoped_device_guard.h"
 #include "core/registry/service_registry.h"
-#include "d3d9/decode/decode_queries.h"
 #include "d3d9/device/dx9_video_device.h"
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
 #include "decode/decode_records.h"
+#include "decode/kdx_decoder.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "vp/picture_size.h"
 
@@ -45,10 +45,6 @@ bool SendsEvents(const VideoDevice& device) {
 }
 
 }  // namespace
-
-Dx9DecodeHandle::~Dx9DecodeHandle() {
-  if (stream_ != nullptr || decoder_ != nullptr) ROZ_LOG(kLogDecodeDevice);
-}
 
 // --- Notifications
 
@@ -80,54 +76,12 @@ HResult Dx9DecodeHandle::Create(VideoDevice* device,
   }
   if ((caps->codecMask & codec) == 0 || codec == kCodecPrivateIdct) return kHrOk;
 
-  const HResult result = Open(device, DescribeRequest(arguments, codec), *arguments.guid);
-  if (result != kHrOk) {
-    Release(device);
-    return result;
-  }
-  codec_ = codec;
-  guid_ = *arguments.guid;
-  engine_ = ChooseDecodeEngine(*device->shell, codec);
-  return kHrOk;
-}
-
-HResult Dx9DecodeHandle::Open(VideoDevice* device, const DecodeCreateRequest& request,
-                              const Guid& guid) {
-  const DeviceShell& shell = *device->shell;
-  const GpuFamilyCaps& caps = *shell.familyCaps;
-  constexpr u32 kNeverRefused = 2;
-  if (!caps.GetDecoderFlag(kNeverRefused) && QueryDecodeEscapeFlag(device)) return kHrFail;
-  if (IsBeyondMpeg2Limit(caps, request.codec, request.width, request.height)) return kHrFail;
-
-  decoder_ = shell.factory->CreateKdxDecoder();
-  const bool isThreaded = device->GetSettingValue(kSetting_EnableDx9MTDecoder) != 0;
-  stream_ = CreateDecodeStream(decoder_.get(), isThreaded);
-  if (stream_ == nullptr) return kHrOutOfMemory;
-  if (stream_->Create(device) != kResultOk) return kHrFail;
-
-  const bool isLarge = !IsSmallPicture(request.width, request.height);
-  if (shell.capEvents->AddPerformanceClient(device, isLarge) != kResultOk) return kHrFail;
-  isRegistered_ = true;
-  if (stream_->Initialize(device, request) != kResultOk ||
-      (IsPrivateDecodeGuid(guid) && stream_->SetTargetReportOption(true) != kResultOk)) {
-    return kHrOutOfMemory;
-  }
-  stream_->SetTargetMarkOption(true);
-  return kHrOk;
-}
-
-void Dx9DecodeHandle::Release(VideoDevice* device) {
-  if (stream_ != nullptr) {
-    stream_->Release(device);
-    stream_->Destroy(device);
-    stream_.reset();
-  }
-  if (isRegistered_) {
-    device->shell->capEvents->RemovePerformanceClient(device);
-    device->shell->capEvents->NotifyDecodeActivity(device);
-    isRegistered_ = false;
-  }
-  decoder_.reset();
+  const Opening opening =
+      Open(device, DescribeRequest(arguments, codec), *arguments.guid, kSetting_EnableDx9MTDecoder);
+  if (opening == Opening::Done) return kHrOk;
+  Release(device);
+  const bool isRefused = opening == Opening::Refused || opening == Opening::Failed;
+  return isRefused ? kHrFail : kHrOutOfMemory;
 }
 
 // --- Entries for the host

@@ -1,25 +1,18 @@
 #pragma once
 
-#include <memory>
-
 #include "core/registry/notification_receiver.h"
-#include "d3d9/decode/decode_buffer_batch.h"
-#include "decode/decode_stream.h"
-#include "decode/kdx_decoder.h"
+#include "frontend/decoder_session.h"
 #include "platform/host/d3d9_ddi.h"
 
 namespace roz {
 
 // What the Direct3D 9 host gets as a decoder. Where the adapter lacks the codec it is empty: hosts
 // are used to that, and its frames fail.
-class Dx9DecodeHandle : public NotificationReceiver {
+class Dx9DecodeHandle : public NotificationReceiver, public DecoderSession {
  public:
-  ~Dx9DecodeHandle() override;
-
-  // Both under the guard for kNotifyDecodeCreate, which the handle must be attached for: other
-  // decoders of the device wait meanwhile.
+  // This and Release under the guard for kNotifyDecodeCreate, which the handle must be attached
+  // for: other decoders of the device wait meanwhile.
   HResult Create(VideoDevice* device, const D3DDDIARG_CREATEDECODEDEVICE& arguments);
-  void Release(VideoDevice* device);
   void AttachToEvents(VideoDevice* device);
   void DetachFromEvents(VideoDevice* device);
   void HandleNotification(DeviceNotification& notification) override;
@@ -31,21 +24,12 @@ class Dx9DecodeHandle : public NotificationReceiver {
   HResult Extension(VideoDevice* device, const D3DDDIARG_DECODEEXTENSIONEXECUTE& call);
 
  private:
-  HResult Open(VideoDevice* device, const DecodeCreateRequest& request, const Guid& guid);
   HResult FillNewTarget(VideoDevice* device, VideoResource* target);
   Result DecodePicture(VideoDevice* device);
   HResult FinishOutput(VideoDevice* device);
   HResult GetStatus(VideoDevice* device, const DxvaPrivateBuffer& out);
   HResult CreateOutputSurface(VideoDevice* device, const DxvaPrivateBuffer& in,
                               const DxvaPrivateBuffer& out);
-
-  u32 codec_ = 0;
-  Guid guid_;
-  EngineKind engine_ = {};
-  std::unique_ptr<KdxDecoder> decoder_;
-  std::unique_ptr<DecodeStream> stream_;  // works on the decoder
-  bool isRegistered_ = false;             // as a user of clocks
-  DecodeBufferBatch buffers_;
 };
 
 HResult CreateDecodeDevice(HostDevice host, D3DDDIARG_CREATEDECODEDEVICE* arguments);

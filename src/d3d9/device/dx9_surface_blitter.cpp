@@ -82,15 +82,4 @@ Result Dx9SurfaceBlitter::ColorFillImpl(VideoDevice* device, VideoResource* reso
   return isDone ? kResultOk : kResultFailed;
 }
 
-Result Dx9SurfaceBlitter::HostComposeRects(VideoDevice* device, const u32* handles,
-                                           const u8* rectangles) {
-  const auto compose = GetHostCallbacks().composeRects;
-  if (handles == nullptr || rectangles == nullptr || compose == nullptr) return kResultFailed;
-  HostComposeRequest request = {.handles = {handles[1], handles[3]}, .thirdHandle = handles[5]};
-  for (u32 i = 0; i < 3; ++i) {
-    std::memcpy(request.rects[i], rectangles + 8 + 64 * i, sizeof(request.rects[i]));
-  }
-  return compose(GetHostDevice(device), &request) != 0 ? kResultOk : kResultFailed;
-}
-
 }  // namespace roz

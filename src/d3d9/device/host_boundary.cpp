@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "d3d9/device/device_shell9.h"
-#include "d3d9/device/device_worker.h"
+#include "core/adapter/device_worker.h"
+#include "core/device/device_shell.h"
+#include "core/make.h"
 #include "d3d9/device/dx9_video_device.h"
 #include "d3d9/device/host_requests.h"
 #include "d3d9/resource/resource_entries.h"
@@ -84,6 +85,23 @@ void CaptureCallbacks(const HostCallbacks9& host) {
     captured.registerEngineId = host.registerEngineId;
     captured.releaseEngineId = host.releaseEngineId;
   }
+}
+
+DeviceShell* CreateDeviceShell(void* ignored, const u8* creationArguments,
+                               const AdapterInformationHolder* holder) {
+  std::unique_ptr<DeviceShell> shell = holder != nullptr ? Make<DeviceShell>() : nullptr;
+  if (shell == nullptr) return nullptr;
+  if (shell->Initialize(creationArguments, holder->adapterInformation) == kResultOk) {
+    return shell.release();
+  }
+  shell->Teardown();
+  return nullptr;
+}
+
+void DestroyDeviceShell(DeviceShell* shell) {
+  if (shell == nullptr) return;
+  shell->Teardown();
+  delete shell;
 }
 
 u32 DoNothing(void*, void*, void*) { return 0; }

@@ -1,8 +1,7 @@
 #include "d3d9/overlay/frame_interval_guard.h"
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "core/make.h"
 #include "platform/os.h"
 #include "shader/passes/temporal_mix_pass.h"
 
@@ -19,7 +18,7 @@ void FrameIntervalGuard::ReleaseResources(VideoDevice* device) {
 }
 
 Result FrameIntervalGuard::Initialize(VideoDevice* device) {
-  mixPass_ = device->shell->factory->CreateTemporalMixPass();
+  mixPass_ = Make<TemporalMixPass>();
   pass_ = mixPass_.get();
   isActive_ = pass_ != nullptr;
   Reset();

@@ -5,11 +5,10 @@
 #include "core/float_rect.h"
 #include "d3d9/device/dx9_video_device.h"
 #include "d3d9/overlay/overlay_entries.h"
+#include "platform/host/hresults.h"
 
 namespace roz {
 namespace {
-
-constexpr HResult kInvalidArgument = HResult(0x80070057);
 
 constexpr u32 kQueryAdjustments = 0x00A00004, kSetAdjustments = 0x00A00008;
 
@@ -121,7 +120,7 @@ HResult GetOverlayColorControls(HostDevice host, D3DDDIARG_OVERLAYCOLORCONTROLS*
   Dx9VideoDevice* const device = host != 0 ? GetVideoDevice(host) : nullptr;
   AdjustmentAnswer answer;
   if (device == nullptr || arguments == nullptr || !QueryAdjustments(*device, &answer)) {
-    return kInvalidArgument;
+    return kHrInvalidArgument;
   }
   arguments->flags = 0;
   for (const Control& control : kControls) {
@@ -130,14 +129,14 @@ HResult GetOverlayColorControls(HostDevice host, D3DDDIARG_OVERLAYCOLORCONTROLS*
     arguments->flags |= control.flag;
     arguments->*control.value = ToHostValue(control, record);
   }
-  return kInvalidArgument;
+  return kHrInvalidArgument;
 }
 
 HResult SetOverlayColorControls(HostDevice host, const D3DDDIARG_OVERLAYCOLORCONTROLS* arguments) {
   Dx9VideoDevice* const device = host != 0 ? GetVideoDevice(host) : nullptr;
   AdjustmentAnswer answer;
   if (device == nullptr || arguments == nullptr || !QueryAdjustments(*device, &answer)) {
-    return kInvalidArgument;
+    return kHrInvalidArgument;
   }
   AdjustmentChange changes[std::size(kControls)];
   u32 count = 0;
@@ -149,7 +148,7 @@ HResult SetOverlayColorControls(HostDevice host, const D3DDDIARG_OVERLAYCOLORCON
     changes[count++] = {.id = control.id, .value = ToDisplayValue(control, record, value)};
   }
   if (count != 0) SendChanges(*device, {changes, count});
-  return kInvalidArgument;
+  return kHrInvalidArgument;
 }
 
 }  // namespace roz

@@ -57,18 +57,9 @@ struct FlipBlock {
 };
 static_assert(sizeof(CreateBlock) == 124 && sizeof(UpdateBlock) == 124 && sizeof(FlipBlock) == 148);
 
-struct ShortBlock {
-  u32 size = sizeof(ShortBlock), words[7] = {};
-};
-static_assert(sizeof(ShortBlock) == 32);
-
 template <typename Block>
-bool SendBlock(VideoDevice* device, u32 code, const Block& in, u32 flags, ShortBlock* out) {
+bool SendBlock(VideoDevice* device, u32 code, const Block& in, u32 flags, OverlayEscapeBlock* out) {
   return device->SendEscape(code, sizeof(in), &in, sizeof(*out), out, flags) == 0;
-}
-
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
 }
 
 template <typename Callback, typename Block>
@@ -93,23 +84,23 @@ u32 HostFormatCode(ResourceFormat format) {
     case ResourceFormat::ARGB1555:
       return 3;
     case ResourceFormat::NV12:
-      return FourCc("NV12");
+      return MakeFourCc("NV12");
     case ResourceFormat::YV12:
-      return FourCc("YV12");
+      return MakeFourCc("YV12");
     case ResourceFormat::YUY2:
-      return FourCc("YUY2");
+      return MakeFourCc("YUY2");
     case ResourceFormat::UYVY:
-      return FourCc("UYVY");
+      return MakeFourCc("UYVY");
     case ResourceFormat::AYUV8888:
-      return FourCc("AYUV");
+      return MakeFourCc("AYUV");
     case ResourceFormat::EAPI:
-      return FourCc("EAPI");
+      return MakeFourCc("EAPI");
     case ResourceFormat::M2IA:
-      return FourCc("M2IA");
+      return MakeFourCc("M2IA");
     case ResourceFormat::AYUV2101010:
       return kDeepFormat;
     case ResourceFormat::P010:
-      return FourCc("P010");
+      return MakeFourCc("P010");
     default:
       return u32(format);
   }
@@ -134,8 +125,8 @@ Result OverlayController::Register(VideoDevice* device, const OverlayRequest& re
   ++registrations_;
   mode_ = request.mode;
   isDeep_ = request.isDeep;
-  const ShortBlock in = {.words = {12}};
-  ShortBlock out;
+  const OverlayEscapeBlock in = {.words = {12}};
+  OverlayEscapeBlock out;
   if (SendBlock(device, kEscapeCaps, in, 0, &out)) caps_ = out.words[2];
   return kResultOk;
 }
@@ -235,7 +226,7 @@ OverlayStatus OverlayController::Show(VideoDevice* device, u32 index) {
                                 .target = state_.target,
                                 .source = state_.target,
                                 .state = MakePrivateBlock(kRequestByEscape)};
-    ShortBlock out;
+    OverlayEscapeBlock out;
     if (!SendBlock(device, kEscapeCreate, create, kEscapeAtOnce, &out)) {
       return OverlayStatus::Failed;
     }
@@ -253,8 +244,8 @@ OverlayStatus OverlayController::Disable(VideoDevice* device) {
     fenceCounter_ = 0;
     return OverlayStatus::Done;
   }
-  ShortBlock out;
-  return SendBlock(device, kEscapeDisable, ShortBlock{}, kEscapeAtOnce, &out)
+  OverlayEscapeBlock out;
+  return SendBlock(device, kEscapeDisable, OverlayEscapeBlock{}, kEscapeAtOnce, &out)
              ? OverlayStatus::Done
              : OverlayStatus::Failed;
 }
@@ -335,7 +326,7 @@ OverlayStatus OverlayController::SendUpdate(VideoDevice* device, u32 index) {
     const UpdateBlock update = {.fence = surfaceFences_[index],
                                 .target = state_.target,
                                 .state = MakePrivateBlock(kRequestByEscape)};
-    ShortBlock out;
+    OverlayEscapeBlock out;
     isDone = SendBlock(device, kEscapeUpdate, update, kEscapeAtOnce, &out);
   }
   return isDone ? OverlayStatus::Done : OverlayStatus::Failed;
@@ -383,7 +374,7 @@ OverlayStatus OverlayController::FlipByEscape(VideoDevice* device, u32 index,
     if (isNew) in.flags |= 16;
   }
 
-  ShortBlock out;
+  OverlayEscapeBlock out;
   if (!SendBlock(device, kEscapeFlip, in, mode_ == 0, &out)) {
     return OverlayStatus::Failed;
   }

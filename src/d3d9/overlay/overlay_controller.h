@@ -24,6 +24,12 @@ struct OverlayStateRecord {
 };
 static_assert(sizeof(OverlayStateRecord) == 160);
 
+// What most escapes about overlays send and answer.
+struct OverlayEscapeBlock {
+  u32 size = sizeof(OverlayEscapeBlock), words[7] = {};
+};
+static_assert(sizeof(OverlayEscapeBlock) == 32);
+
 enum OverlayDirty : u32 {
   kDirtySourceKey = 1,
   kDirtyTargetKey = 2,

@@ -13,15 +13,15 @@ struct Row {
 
 // The first row of a format is the one that leads back.
 constexpr Row kRows[] = {
-    {22, XRGB8888},
-    {20, XRGB8888},
-    {21, ARGB8888},
-    {23, RGB565},
-    {25, ARGB1555},
-    {24, ARGB1555},
+    {kD3dX8R8G8B8, XRGB8888},
+    {kD3dR8G8B8, XRGB8888},
+    {kD3dA8R8G8B8, ARGB8888},
+    {kD3dR5G6B5, RGB565},
+    {kD3dA1R5G5B5, ARGB1555},
+    {kD3dX1R5G5B5, ARGB1555},
     {35, RGB2101010},
     {31, RGB2101010},
-    {32, ABGR8888},
+    {kD3dA8B8G8R8, ABGR8888},
     {113, R16G16B16A16F},
     {115, R32G32},
     {116, X32B32G32R32F},
@@ -65,7 +65,7 @@ u32 GetAllocationFormat(ResourceFormat format) {
     case XX88:
       return kD3dX8R8G8B8;
     case ARGB1555:
-      return 24;
+      return kD3dX1R5G5B5;
     case X32B32G32R32F:
       return 116;
     case NV12Tiled:

@@ -7,11 +7,11 @@
 #include "capability/manager/cap_core.h"
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
+#include "core/adapter/device_worker.h"
 #include "core/adapter/hardware_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/video/stream_desc.h"
-#include "d3d9/device/device_worker.h"
 #include "d3d9/resource/dx9_resource.h"
 #include "decode/decode_records.h"
 

@@ -8,7 +8,7 @@
 #include "d3d9/services/encode_service.h"
 #include "d3d9/services/shader_timing_test_service.h"
 #include "d3d9/services/video_service.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "platform/host/hresults.h"
 
 namespace roz {

@@ -7,6 +7,8 @@
 
 namespace roz {
 
+class VideoService;
+
 // The service behind a processor GUID, not yet created. Null with kHrNotImplemented: nobody answers
 // to it.
 HResult CreateVideoProcessService(std::unique_ptr<VideoService>* service, DeviceShell* shell,

@@ -1,15 +1,15 @@
 #include "d3d9/services/shader_timing_test_service.h"
 
+#include "core/adapter/device_worker.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "d3d9/device/device_worker.h"
-#include "d3d9/services/shader_test.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "core/make.h"
+#include "frontend/shader_test.h"
 #include "platform/host/hresults.h"
 #include "shader/engine/shader_engine.h"
-#include "vp/operations/operation_handler.h"
+#include "vp/test_channel/operation_handler.h"
 
 namespace roz {
 
@@ -19,7 +19,7 @@ ShaderTimingTestService::~ShaderTimingTestService() = default;
 HResult ShaderTimingTestService::Create(VideoDevice* device,
                                         const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
   if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
-  handler_ = device->shell->factory->CreateVpOperationHandler();
+  handler_ = Make<VpOperationHandler>();
   if (handler_ == nullptr) return kHrInvalidArgument;
   ShaderEngine* const engine = device->shaderEngine.get();
   if (engine != nullptr && engine->Initialize(device) == kResultOk) return kHrOk;

@@ -8,15 +8,15 @@
 #include "capability/manager/cap_event_front_end.h"
 #include "capability/manager/cap_manager.h"
 #include "capability/manager/external_requests.h"
+#include "core/adapter/device_worker.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "d3d9/device/device_worker.h"
+#include "core/make.h"
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/resource/dx9_resource.h"
 #include "gpu/family/gpu_family_caps.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "platform/host/hresults.h"
 #include "vp/processor/extension_operation_handler.h"
 
@@ -160,7 +160,7 @@ VideoOperationService::~VideoOperationService() = default;
 HResult VideoOperationService::Create(VideoDevice* device,
                                       const D3DDDIARG_CREATEVIDEOPROCESSDEVICE*) {
   if (handler_ != nullptr) ROZ_LOG(kLogVideoProcess);
-  handler_ = device->shell->factory->CreateExtensionOperationHandler();
+  handler_ = Make<ExtensionOperationHandler>();
   return handler_ != nullptr ? kHrOk : kHrInvalidArgument;
 }
 

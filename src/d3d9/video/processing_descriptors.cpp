@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 
 namespace roz {
 namespace {

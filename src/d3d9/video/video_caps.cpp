@@ -10,8 +10,8 @@
 #include "d3d9/resource/d3d_format.h"
 #include "d3d9/services/service_factory.h"
 #include "d3d9/services/video_service.h"
-#include "d3d9/video/decoder_config.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/decoder_config.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 

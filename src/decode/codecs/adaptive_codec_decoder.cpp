@@ -12,7 +12,7 @@ namespace roz {
 Result KdxAdaptiveCodecDecoder::CreatePictureData(VideoDevice* device, u32 bytes) {
   const Result result = pictureRing_.Create(device, {.count = bufferCount_,
                                                      .bytes = bytes,
-                                                     .memoryRegion = traits_.bitstreamRegion,
+                                                     .memoryRegion = traits_.regions.bitstream,
                                                      .takesTurns = takesTurns_});
   return result == kResultOk ? FillWorkBuffer(device) : result;
 }

@@ -1,4 +1,5 @@
 #include "decode/codecs/hevc_decoder.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,15 +31,15 @@ u32 KdxHevcDecoder::CountPictures(u32 ownCount) const {
 }
 
 u64 KdxHevcDecoder::GetDpbSize() const {
-  const u64 pitch = AlignUp(AlignUp(width_, 16), alignment);
-  const u64 pictureBytes = AlignUp(pitch * AlignUp(height_, 16) * 3 / 2, 256);
+  const u64 pitch = RoundUp(RoundUp(width_, 16), alignment);
+  const u64 pictureBytes = RoundUp(pitch * RoundUp(height_, 16) * 3 / 2, 256);
   return pictureBytes * CountPictures(std::max(sequence_.pictureCount, 2u));
 }
 
 u64 KdxHevcDecoder::GetWorkBufferSize() const {
   if (!traits_.hasFilterTable) return GetContextSize();
   constexpr u32 kRowBytes = 6144;
-  return AlignUp(GetContextSize(), 256) + (height_ + 15ull) / 16 * kRowBytes;
+  return RoundUp(GetContextSize(), 256) + (height_ + 15ull) / 16 * kRowBytes;
 }
 
 u64 KdxHevcDecoder::GetContextSize() const {
@@ -96,7 +97,7 @@ Result KdxHevcDecoder::ProcessPicture(const u8* data, u32 size) {
   currentPicture_ = in.currentPicture;
 
   FillBlock(in);
-  message_.SetPicture(in.feedbackNumber, width, height, u32(AlignUp(width, alignment)));
+  message_.SetPicture(in.feedbackNumber, width, height, u32(RoundUp(width, alignment)));
   if (UsesAuxOutput()) {
     message_.frame.flags |= kFrameHasReferences;
     references_ = {.tenBit = sequence.isTenBit,
@@ -189,18 +190,18 @@ Result KdxHevcDecoder::RecordStatus(const DecodeFeedback& feedback, const KdxOut
 // --- Main 10
 
 u64 KdxHevcMain10Decoder::GetDpbSize() const {
-  const u64 samples = AlignUp(width_, alignment) * AlignUp(height_, alignment);
-  return AlignUp(samples * CountPictures(std::max(sequence_.pictureCount, 2u)) * 9 / 4, 256);
+  const u64 samples = RoundUp(width_, alignment) * RoundUp(height_, alignment);
+  return RoundUp(samples * CountPictures(std::max(sequence_.pictureCount, 2u)) * 9 / 4, 256);
 }
 
 u64 KdxHevcMain10Decoder::GetContextSize() const {
   constexpr u32 kFixedBytes = 24576;
   const u32 ctbLog2 = std::max(sequence_.ctbLog2, 4u), blocks = 1u << (ctbLog2 - 4);
   const auto countCtbs = [=](u32 size) {
-    return AlignUp(AlignUp(size, 16), 1u << ctbLog2) >> ctbLog2;
+    return RoundUp(RoundUp(size, 16), 1u << ctbLog2) >> ctbLog2;
   };
-  const u64 rowBytes = AlignUp(countCtbs(width_) * blocks * blocks * 16, 256);
-  const u64 columnBytes = AlignUp(AlignUp(height_, 16) * 8, 2048) / 2048 * 4096 + 1024;
+  const u64 rowBytes = RoundUp(countCtbs(width_) * blocks * blocks * 16, 256);
+  const u64 columnBytes = RoundUp(RoundUp(height_, 16) * 8, 2048) / 2048 * 4096 + 1024;
   return countCtbs(height_) * rowBytes * CountPictures(sequence_.pictureCount) +
          columnBytes * (sequence_.isTenBit ? 2 : 1) + kFixedBytes;
 }

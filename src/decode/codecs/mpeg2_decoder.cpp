@@ -5,6 +5,7 @@
 #include "addressing/bit_math.h"
 #include "core/resource/video_resource.h"
 #include "gpu/family/codec_bits.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -29,7 +30,7 @@ KdxMpeg2Decoder::KdxMpeg2Decoder(const DecodeFamilyTraits& traits, u32 width, u3
 }
 
 u64 KdxMpeg2Decoder::GetDpbSize() const {
-  return u64(AlignUp(AlignUp(width_, 16), alignment)) * ((height_ + 15) / 16) * 96;
+  return u64(RoundUp(RoundUp(width_, 16), alignment)) * DivideUp(height_, 16) * 96;
 }
 
 Result KdxMpeg2Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 size) {
@@ -54,7 +55,7 @@ Result KdxMpeg2Decoder::SetPicture(const DxvaPictureParameters& picture) {
   if (width > kLargestSide || height > kLargestSide) return kResultFailed;
   const Result result = SetCodedSize(width, height);
   if (result != kResultOk) return result;
-  message_.SetPicture(0, width, height / fieldCount, AlignUp(width, alignment));
+  message_.SetPicture(0, width, height / fieldCount, RoundUp(width, alignment));
 
   block_.decodedPicture = picture.decodedPicture;
   block_.forwardReference = picture.forwardReference;

@@ -4,6 +4,7 @@
 
 #include "addressing/bit_math.h"
 #include "gpu/family/codec_bits.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -57,8 +58,8 @@ Mpeg4ParameterBlock MakeBlock(const DxvaMpeg4PictureParameters& picture) {
   block.backwardReference = picture.backwardReference;
   block.profileAndLevel = picture.profileAndLevel;
   block.layerVersion = picture.layerVersion;
-  block.width = u16(AlignUp(picture.width, 16));
-  block.height = u16(AlignUp(picture.height, 16));
+  block.width = u16(RoundUp(picture.width, 16));
+  block.height = u16(RoundUp(picture.height, 16));
   block.timeIncrementResolution = picture.timeIncrementResolution;
   block.flags = GetFlags(picture);
   block.quantizerType = picture.quantizerType;
@@ -92,8 +93,8 @@ Mpeg4ParameterBlock MakeBlock(const PrivatePictureParameters& picture) {
   block.profileAndLevel = picture.profileAndLevel;
   block.layerVersion = picture.layerVersion;
   block.layerShape = picture.layerShape;
-  block.width = u16(AlignUp(picture.width, 16));
-  block.height = u16(AlignUp(picture.height, 16));
+  block.width = u16(RoundUp(picture.width, 16));
+  block.height = u16(RoundUp(picture.height, 16));
   block.timeIncrementResolution = picture.timeIncrementResolution;
   block.flags = picture.flags & 0xFFFF;
   block.quantizerType = picture.quantizerType;
@@ -139,7 +140,7 @@ Result KdxMpeg4Decoder::SetPicture(u32 feedbackNumber, u32 width, u32 height,
                                    const Mpeg4ParameterBlock& block) {
   const Result result = ReserveCodedSize(width, height);
   if (result != kResultOk) return result;
-  message_.SetPicture(feedbackNumber, width, height, AlignUp(width, alignment));
+  message_.SetPicture(feedbackNumber, width, height, RoundUp(width, alignment));
   block_ = block;
   pictureParamsSeen_ = true;
   return kResultOk;

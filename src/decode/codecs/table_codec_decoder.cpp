@@ -7,7 +7,7 @@ namespace roz {
 Result KdxTableCodecDecoder::CreateTables(VideoDevice* device, u32 matrixBytes) {
   DecodeBufferRing::Options options = {.count = bufferCount_,
                                        .bytes = matrixBytes,
-                                       .memoryRegion = traits_.bitstreamRegion,
+                                       .memoryRegion = traits_.regions.bitstream,
                                        .takesTurns = takesTurns_};
   const Result result = matrixRing_.Create(device, options);
   if (result != kResultOk || !traits_.hasFilterTable) return result;

@@ -23,8 +23,6 @@ class KdxTableCodecDecoder : public KdxCodecDecoder {
   // For PrepareFrame.
   Result WriteTables(VideoDevice* device, const void* matrices, u32 bytes);
 
-  static constexpr u64 AlignUp(u64 value, u32 unit) { return (value + unit - 1) / unit * unit; }
-
  private:
   DecodeBufferRing matrixRing_, filterRing_;
   VideoResource* matrices_ = nullptr;

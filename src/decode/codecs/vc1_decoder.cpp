@@ -4,6 +4,7 @@
 
 #include "addressing/bit_math.h"
 #include "gpu/family/codec_bits.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -53,10 +54,10 @@ KdxVc1Decoder::KdxVc1Decoder(const DecodeFamilyTraits& traits, u32 width, u32 he
 }
 
 u64 KdxVc1Decoder::GetDpbSize() const {
-  const u32 columns = (width_ + 15) / 16, rows = AlignUp((height_ + 15) / 16, 2);
+  const u32 columns = DivideUp(width_, 16), rows = RoundUp(DivideUp(height_, 16), 2);
   const u32 longerSide = std::max(columns, rows) * 16;
-  return u64(columns) * 192 + u64(AlignUp(longerSide, 64)) * 7 + u64(rows) * columns * 128 +
-         u64(AlignUp(columns * 16, alignment)) * rows * 96;
+  return u64(columns) * 192 + u64(RoundUp(longerSide, 64)) * 7 + u64(rows) * columns * 128 +
+         u64(RoundUp(columns * 16, alignment)) * rows * 96;
 }
 
 Result KdxVc1Decoder::CreateResources(VideoDevice* device) {
@@ -81,7 +82,7 @@ Result KdxVc1Decoder::ProcessBuffer(ResourceFormat kind, const u8* data, u32 siz
   }
   block_ = MakeBlock(picture, isAdvanced_);
   message_.SetPicture(u32(picture.scanFixed) << 8 | picture.scanMethod, width, height,
-                      AlignUp(width_, alignment));
+                      RoundUp(width_, alignment));
   message_.hasLevelFlag = (block_.sequenceFlags & kHasPrivateInfoFlag) != 0;
   pictureParamsSeen_ = true;
   return message_.SetParameterBlock(&block_, sizeof(block_));

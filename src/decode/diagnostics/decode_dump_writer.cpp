@@ -142,8 +142,8 @@ void DumpPicture(VideoDevice* device, VideoResource* picture, u32 frameNumber) {
   }
   VideoResource* copy = nullptr;
   const ResourceFormat format = isTiled ? ResourceFormat::NV12 : picture->format;
-  if (device->CreateResource(&copy, picture->width, picture->height, format, {.heapType = 2}) !=
-      kResultOk) {
+  if (device->CreateResource(&copy, picture->width, picture->height, format,
+                             {.heapType = kHeapOnlyLocal}) != kResultOk) {
     return;
   }
   CopyPicture(device, copy, picture);

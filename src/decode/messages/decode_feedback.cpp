@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "decode/decode_family_traits.h"
+#include "gpu/family/gpu_decoder.h"
 
 namespace roz {
 namespace {

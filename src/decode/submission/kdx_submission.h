@@ -5,8 +5,8 @@
 #include "core/forward.h"
 #include "core/resource/resource_format.h"
 #include "core/root_object.h"
-#include "decode/decode_family_traits.h"
 #include "decode/submission/decode_target_readback.h"
+#include "gpu/family/gpu_decoder.h"
 
 namespace roz {
 

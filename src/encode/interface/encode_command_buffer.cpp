@@ -2,6 +2,7 @@
 
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -49,12 +50,8 @@ struct SizedPicturePacket : Packet {
   u32 lumaPitch = 0;
 };
 
-constexpr u32 AlignUp(u32 value, u32 alignment) {
-  return (value + alignment - 1) / alignment * alignment;
-}
-
 const SurfaceBase& GetPlane(VideoResource* resource, u32 plane) {
-  return *resource->GetPlaneSet(kFrame)->GetPlane(plane);
+  return *GetFramePlane(resource, plane);
 }
 
 u32 GetChromaOffset(VideoResource* picture) {
@@ -96,11 +93,11 @@ bool EncodeCommandBuffer::AppendGeometryPacket(u32 width, u32 height) {
   auto* const packet = Append<GeometryPacket>();
   if (packet == nullptr) return false;
   packet->type = Packet::kGeometry;
-  packet->alignedWidth = AlignUp(width, 64);
-  packet->alignedHeight = AlignUp(height, 16);
+  packet->alignedWidth = RoundUp(width, 64);
+  packet->alignedHeight = RoundUp(height, 16);
   packet->paddingX = packet->alignedWidth - width;
   packet->paddingY = packet->alignedHeight - height;
-  packet->lumaPitch = packet->chromaPitch = AlignUp(packet->alignedWidth, 256);
+  packet->lumaPitch = packet->chromaPitch = RoundUp(packet->alignedWidth, 256);
   return true;
 }
 

@@ -75,8 +75,8 @@ struct EncoderInstance {
   u32 capabilities = 0;
 };
 
-// The instances that the adapter has, in its order. Families below 142 have none.
-std::span<const EncoderInstance> ListEncoderInstances(const AdapterDescription& adapter,
+// The instances that the adapter has, in its order.
+std::span<const EncoderInstance> ListEncoderInstances(const DeviceShell& shell,
                                                       EncoderInstance (&out)[4]);
 
 }  // namespace roz

@@ -22,8 +22,9 @@ Result LegacyHevcSessionHandle::Open(VideoDevice* device, u32 instance) {
   const LegacyHevcEncodeOptions* const options = device->hevcEncodeOptions.get();
   if (options == nullptr || !options->hevcEncEnabled) return kResultNotHandled;
 
-  constexpr ResourceCreateDesc kDesc = {
-      .heapType = 2, .flags = kCreateHeapGiven | kCreateAccessedPhysically, .value = 256};
+  constexpr ResourceCreateDesc kDesc = {.heapType = kHeapOnlyLocal,
+                                        .flags = kCreateHeapGiven | kCreateAccessedPhysically,
+                                        .value = 256};
   constexpr u32 kRows = 512;  // of 256 bytes
   if (device->CreateResource(&contextBuffer_, 256, kRows, ResourceFormat::X8, kDesc) != kResultOk) {
     return kResultOutOfMemory;

@@ -30,7 +30,7 @@ u32 XepLibraryFactory::Execute(VideoDevice* device, void* block, u32, VideoResou
     command.status = kEncodeBadArgument;
     return 1;
   }
-  command.answer->library = os::LoadLibrary("orxxep32.dll", true);
+  command.answer->library = os::LoadLibrary("orxxep32.dll");
   command.status = command.answer->library != nullptr ? kEncodeOk : kEncodeFailed;
   return 1;
 }

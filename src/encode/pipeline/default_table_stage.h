@@ -4,6 +4,8 @@
 
 namespace roz {
 
+class XepGenerationFactory;
+
 // Base of the stages that give the firmware one of the default tables, which come with the driver
 // in a file.
 class DefaultTableStage : public EncodeStage {

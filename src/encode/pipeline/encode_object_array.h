@@ -8,7 +8,9 @@
 
 namespace roz {
 
+class PictureRequest;
 enum class RequestKind : u32;
+class XepGenerationFactory;
 
 // Idle objects that wait for their next use. The last one to come is the first to go.
 template <typename T>

@@ -29,7 +29,7 @@ EncodeResourceEntry* EncodeResourceList::GetOwn(VideoDevice* device) {
 
   auto entry = Make<EncodeResourceEntry>(*this);
   if (entry == nullptr) return nullptr;
-  const ResourceCreateDesc desc = {.heapType = 2,
+  const ResourceCreateDesc desc = {.heapType = kHeapOnlyLocal,
                                    .flags = kCreateHeapGiven | kCreateTilingGiven |
                                             (own_.areProtected ? u32(kCreateProtected) : 0),
                                    .reserved = 1,

@@ -6,6 +6,9 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepFirmwareInterface;
+
 // Copies every picture of the application before it is encoded, so that the firmware reads a
 // surface of the encoder's own, and tells the firmware how to treat these.
 class EncodeResourceSet : public EncodeStage {

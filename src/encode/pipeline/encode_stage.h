@@ -5,6 +5,8 @@
 
 namespace roz {
 
+class PictureRequest;
+
 // A step that requests pass on their way to the encoder: each adds its part and hands the request
 // on. Whoever builds the chain owns the stages.
 class EncodeStage : public RootObject {

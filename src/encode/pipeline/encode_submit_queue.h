@@ -11,6 +11,8 @@ namespace roz {
 
 class CompletionWorker;
 class EncodeCommandSubmitter;
+class XepFirmwareInterface;
+class XepGenerationFactory;
 
 // The last stage: submits requests in their order, each as soon as the buffers that the firmware
 // writes have room for it, and hands out their output in the same order.

@@ -115,10 +115,6 @@ void PictureRequest::Recycle(VideoDevice* device) {
   home_.Put(this);
 }
 
-Result PictureRequest::AppendPackage(const XepFirmwareInterface& package) {
-  return packages->Append(package);
-}
-
 Result PictureRequest::AppendHeader(const void* bytes, u32 count) {
   if (count > kAreaSize - headerSize_) {
     ROZ_LOG(kLogXepEncode);

@@ -10,7 +10,10 @@
 namespace roz {
 
 class EncodeResourceEntry;
+class EncodeStatsLogger;
 class PictureRequestPool;
+class XepFirmwareInterface;
+class XepGenerationFactory;
 
 enum class RequestKind : u32 { None, StartStream, EndStream, Picture };
 
@@ -65,7 +68,6 @@ class PictureRequest : public RootObject {
   // Where the picture to encode stands; null: the request has no picture.
   virtual EncodeResourceEntry** GetInputEntry() { return nullptr; }
 
-  Result AppendPackage(const XepFirmwareInterface& package);
   Result AppendHeader(const void* bytes, u32 count);  // kResultInvalid: there is no room
 
   u32 taskId = 0;

@@ -5,6 +5,9 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepFirmwareInterface;
+
 // Tells the firmware how many bits it may spend: everything once, then what changes, and with every
 // request the quantisers of the picture's layer.
 class XepRateControlStage : public EncodeStage {

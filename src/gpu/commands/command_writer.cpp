@@ -9,9 +9,11 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/packet_form.h"
 #include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/commands/sampler_color_table.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -48,8 +50,8 @@ constexpr u32 High(u64 address) { return u32(address >> 32); }
 
 }  // namespace
 
-CommandWriter::CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context)
-    : CommandBatch(std::move(context)), form_(GetPacketForm(variant)) {}
+CommandWriter::CommandWriter(const Gpu& gpu, std::unique_ptr<DeviceContext> context)
+    : CommandBatch(std::move(context)), form_(gpu.packets) {}
 
 Result CommandWriter::CreateBufferList(VideoDevice*) {
   if (context->kind == kEngineMain && buffers == nullptr) {
@@ -102,9 +104,9 @@ void CommandWriter::SetRegisters(VideoDevice* device, const RegisterSpace& space
     ROZ_LOG(kLogDeviceContext);
     return;
   }
-  const bool isCompute = isCompute && space.opcode == kPacketSetShRegister;
+  const bool isForCompute = isCompute && space.opcode == kPacketSetShRegister;
   WritePacket(device,
-              {PacketHeader(space.opcode, count + 2, isCompute),
+              {PacketHeader(space.opcode, count + 2, isForCompute),
                index << 28 | ((reg - space.first) & 0xFFFF)},
               {}, values, count);
 }
@@ -306,7 +308,7 @@ void CommandWriter::WriteEndOfPipeEvent(VideoDevice* device, u32 event, u32 data
 
 void CommandWriter::WriteTimestamp(VideoDevice* device, VideoResource* buffer, u32 index) {
   constexpr u32 kClock = 3;
-  const SurfaceBase* surface = buffer->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* surface = GetFramePlane(buffer, 0);
   WriteEndOfPipeEvent(device, kEventAllDone, kClock, 0, 0, surface->allocation,
                       surface->GetGpuAddress() + u64(index) * sizeof(u64));
 }

@@ -8,7 +8,6 @@
 #include "core/forward.h"
 #include "core/root_object.h"
 #include "gpu/commands/packets.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -25,7 +24,7 @@ struct DmaOptions {
 // into the batch is left out whole, with the GPU addresses that it would announce to the host.
 class CommandWriter : public CommandBatch {
  public:
-  CommandWriter(GpuVariant variant, std::unique_ptr<DeviceContext> context);
+  CommandWriter(const Gpu&, std::unique_ptr<DeviceContext> context);
 
   // Buffers for constants; only the main engine's writer has them.
   Result CreateBufferList(VideoDevice* device);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "gpu/family/gpu_variant.h"
 #include "platform/types.h"
 
 namespace roz {
@@ -23,7 +22,5 @@ struct PacketForm {
   u32 allCaches;  // coherency control that writes back and invalidates everything
   DecoderRegisters decoder;
 };
-
-const PacketForm& GetPacketForm(GpuVariant variant);
 
 }  // namespace roz

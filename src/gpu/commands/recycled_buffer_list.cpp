@@ -6,6 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"
@@ -14,7 +15,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 kHeapType = 4;
 constexpr u32 kReserveBytes = 1024;  // the most that a draw needs
 constexpr u32 kClearedBytes = 256;
 
@@ -60,7 +60,7 @@ Result RecycledBufferList::TakeBuffer(VideoDevice* device) {
 Result RecycledBufferList::AddBuffer(VideoDevice* device) {
   VideoResource* buffer = nullptr;
   const u64 bytes = u64(sizeWord & 0x7FFFFF) * 512;
-  const Result result = CreateByteBuffer(device, &buffer, bytes, kHeapType);
+  const Result result = CreateByteBuffer(device, &buffer, bytes, kHeapPreferAgp);
   if (result == kResultOk) buffers_.push_back(buffer);
   return result;
 }

@@ -60,7 +60,7 @@ void RegisterJobWriter::WriteAddress(VideoDevice* device, u32 lowRegister,
                                      VideoResource* resource) {
   constexpr u32 kWords = 4;
   if (!writer_.MakeRoom(device, kWords)) return;
-  const SurfaceBase* const surface = resource->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* const surface = GetFramePlane(resource, 0);
   const u64 address = surface->GetGpuAddress();
   writer_.context->AddPatchLocationPair(surface->allocation, u32(address), kPatchLow, 3,
                                         u32(address >> 32), kPatchHigh, 1, 0);
@@ -83,7 +83,7 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   // Stacked fields have no one address.
   const auto hasAddress = [](VideoResource* resource) {
     return resource != nullptr && resource->GetPlaneSet(kFrame) != nullptr &&
-           resource->GetPlaneSet(kFrame)->GetPlane(0) != nullptr;
+           GetFramePlane(resource, 0) != nullptr;
   };
   if (device == nullptr || !hasAddress(job.startTable) || !hasAddress(job.output) ||
       !hasAddress(job.input) || !hasAddress(job.secondOutput) ||

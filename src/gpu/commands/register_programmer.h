@@ -4,7 +4,6 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -25,7 +24,7 @@ class RegisterProgrammer : public RootObject {
  public:
   static constexpr u32 kCapacity = 32;  // of each list
 
-  explicit RegisterProgrammer(GpuVariant variant);
+  explicit RegisterProgrammer(const Gpu&);
   ~RegisterProgrammer() override;
 
   u32 constants[32] = {};  // export formats

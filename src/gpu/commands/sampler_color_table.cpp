@@ -5,6 +5,7 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -15,14 +16,12 @@ constexpr u32 kAddressRegister = 0xA020;  // and the next one; both in units of 
 constexpr PatchTypes kPatchTable{48, 98};
 constexpr u32 kColorWords = 4;
 
-const SurfaceBase& GetTable(VideoResource* resource) {
-  return *resource->GetPlaneSet(kFrame)->GetPlane(0);
-}
+const SurfaceBase& GetTable(VideoResource* resource) { return *GetFramePlane(resource, 0); }
 
 }  // namespace
 
-SamplerColorTable::SamplerColorTable(GpuVariant variant)
-    : hasHighRegister_(variant > GpuVariant::k110c) {}
+SamplerColorTable::SamplerColorTable(const Gpu& gpu)
+    : hasHighRegister_(gpu.packets.generation != PacketGeneration::k110) {}
 
 SamplerColorTable::~SamplerColorTable() {
   if (resource_ != nullptr) ROZ_LOG(kLogShaderState);

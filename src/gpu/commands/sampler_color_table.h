@@ -2,7 +2,6 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -11,7 +10,7 @@ class SamplerColorTable : public RootObject {
  public:
   static constexpr u32 kCapacity = 32;
 
-  explicit SamplerColorTable(GpuVariant variant);
+  explicit SamplerColorTable(const Gpu&);
   ~SamplerColorTable() override;
 
   Result Create(VideoDevice* device);  // otherwise the first use does

@@ -10,6 +10,7 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -73,8 +74,8 @@ class ThreadTraceController::OpenBatch {
   bool ownsBatch_;
 };
 
-ThreadTraceController::ThreadTraceController(GpuVariant variant)
-    : is110_(variant <= GpuVariant::k110c) {}
+ThreadTraceController::ThreadTraceController(const Gpu& gpu)
+    : is110_(gpu.packets.generation == PacketGeneration::k110) {}
 
 ThreadTraceController::~ThreadTraceController() {
   if (statusBuffer_ != nullptr) ROZ_LOG(kLogTimestamps);
@@ -97,8 +98,9 @@ u32 ThreadTraceController::GetArrayCount(VideoDevice* device) const {
 Result ThreadTraceController::CreateStatusBuffer(VideoDevice* device) {
   if (statusBuffer_ != nullptr) return kResultOk;
   const u32 bytes = GetEngineCount(device) * sizeof(kStatusRegisters);
-  const Result result = device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
-                                               {.heapType = 8, .flags = 0, .value = 0x100});
+  const Result result =
+      device->CreateResource(&statusBuffer_, bytes, 1, ResourceFormat::X8,
+                             {.heapType = kHeapPreferSecondAgp, .flags = 0, .value = 0x100});
   if (result != kResultOk) ReleaseStatusBuffer(device);
   return result;
 }
@@ -113,8 +115,8 @@ u32 ThreadTraceController::ReadWritePointer(VideoDevice* device, u32 engine) {
   constexpr u32 kUnit = 32;
   if (statusBuffer_ == nullptr || engine >= GetEngineCount(device)) return 0;
   if (statusBuffer_->Lock(device, kLockReadOnly) != kResultOk) return 0;
-  const u8* const record = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress +
-                           engine * sizeof(kStatusRegisters);
+  const u8* const record =
+      GetFramePlane(statusBuffer_, 0)->cpuAddress + engine * sizeof(kStatusRegisters);
   const u32 units = *reinterpret_cast<const volatile u32*>(record);
   statusBuffer_->Unlock(device);
   return units * kUnit;
@@ -291,7 +293,7 @@ void ThreadTraceController::StopRecording(VideoDevice* device) {
   Write(device, kTraceControl, controlWord_ & 0xFF9FFFFF);
   writer->WriteWaitMemory(device, nullptr, kStatusRegisters[1], kWhenEqual, 0, kBusy);
 
-  const SurfaceBase* const status = statusBuffer_->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* const status = GetFramePlane(statusBuffer_, 0);
   const u32 engines = GetEngineCount(device);
   u32 offset = 0;
   for (u32 i = 0; i < engines; ++i) {

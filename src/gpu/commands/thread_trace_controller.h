@@ -4,7 +4,6 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 
 namespace roz {
 
@@ -26,7 +25,7 @@ struct ThreadTracePerfCounter {
 // which work a part of the trace belongs to. Results are 1 for done, 0 for refused.
 class ThreadTraceController : public RootObject {
  public:
-  explicit ThreadTraceController(GpuVariant variant);
+  explicit ThreadTraceController(const Gpu&);
   ~ThreadTraceController() override;
 
   // Takes what the GPU tells at the end of a trace.

@@ -32,8 +32,6 @@ enum class GpuVariant : u8 {
 
 inline constexpr u32 kGpuVariantCount = u32(GpuVariant::k146) + 1;
 
-bool ChooseGpuVariant(u32 familyId, u32 revisionId, GpuVariant* out);  // false: no such GPU
-
 // Whether passes that exist as compute kernels and as shaders run as kernels: the later families
 // have nothing else, on the others the setting decides.
 bool UsesComputePasses(const DeviceShell&, SettingId);

@@ -1,11 +1,10 @@
 #include "gpu/family/processing_object_cache.h"
 
 #include "capability/manager/cap_manager.h"
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "core/make.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "vp/convert/picture_converter.h"
 #include "vp/processor/enhance/legacy_detail_enhance.h"
@@ -39,27 +38,22 @@ T* ProcessingObjectCache::GetOrCreate(VideoDevice* device, Entry<T>& entry, Crea
   const bool isVariant = UsesVariant(*device);
   if (entry.object == nullptr || entry.isVariant != isVariant) {
     Release(device, entry);
-    entry = {create(*device->shell->factory), isVariant};
+    entry = {create(), isVariant};
     if (entry.object == nullptr) ROZ_LOG(kLogBlit);
   }
   return entry.object.get();
 }
 
 LegacyDetailEnhance* ProcessingObjectCache::GetDetailEnhance(VideoDevice* device) {
-  return GetOrCreate(device, detailEnhance_,
-                     [](GpuFamilyFactory& factory) { return factory.CreateLegacyDetailEnhance(); });
+  return GetOrCreate(device, detailEnhance_, [] { return Make<LegacyDetailEnhance>(); });
 }
 
 ShaderDenoiseFilter* ProcessingObjectCache::GetDenoiseFilter(VideoDevice* device) {
-  return GetOrCreate(device, denoiseFilter_, [&](GpuFamilyFactory& factory) {
-    return factory.CreateShaderDenoiseFilter(device);
-  });
+  return GetOrCreate(device, denoiseFilter_, [&] { return CreateShaderDenoiseFilter(*device); });
 }
 
 PictureConverter* ProcessingObjectCache::GetScaler(VideoDevice* device) {
-  return GetOrCreate(device, scaler_, [&](GpuFamilyFactory& factory) {
-    return factory.CreatePictureConverter(device);
-  });
+  return GetOrCreate(device, scaler_, [&] { return CreatePictureConverter(*device); });
 }
 
 void ProcessingObjectCache::ReleaseAll(VideoDevice* device) {

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "gpu/family/gpu_variant.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
-#include "gpu/surfaces/surface_form.h"
 
 namespace roz {
 
@@ -13,7 +12,7 @@ struct BufferDescriptor;
 // target and into the decoder's registers, in the form that its GPU understands.
 class FamilySurface : public SurfaceBase {
  public:
-  explicit FamilySurface(GpuVariant variant) : form_(GetSurfaceForm(variant)) {}
+  explicit FamilySurface(const Gpu& gpu) : form_(gpu.surfaces) {}
 
   // The older GPUs have tile modes, the later ones swizzle modes.
   u32 GetTileModeIndex() const override;

@@ -67,7 +67,7 @@ Result OverlayPlane::Create(VideoDevice* device, const OverlayRequest& request) 
 Result OverlayPlane::CreateSurfaces(VideoDevice* device, const OverlayRequest& request) {
   const OverlayFormatInfo info = GetFormatInfo(request);
   if (info.format == ResourceFormat::Invalid) return kResultFailed;
-  const ResourceCreateDesc desc = {.heapType = 3, .flags = info.flags};
+  const ResourceCreateDesc desc = {.heapType = kHeapInvisible, .flags = info.flags};
   const u32 sets = request.mode == kOverlayPairs ? 2 : 1;
 
   for (u32 index = 0; index < kMaxSurfaces; ++index) {

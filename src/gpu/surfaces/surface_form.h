@@ -1,6 +1,5 @@
 #pragma once
 
-#include "gpu/family/gpu_variant.h"
 #include "platform/types.h"
 
 namespace roz {
@@ -22,7 +21,5 @@ struct SurfaceForm {
   u32 syncedCaches;  // coherency control
   DecodeWindow decodeWindow;
 };
-
-const SurfaceForm& GetSurfaceForm(GpuVariant variant);
 
 }  // namespace roz

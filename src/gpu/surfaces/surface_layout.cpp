@@ -9,7 +9,9 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -19,8 +21,9 @@ constexpr u32 kAllocationWord = 25'186;
 constexpr u32 kDefaultTileInfo = 8192;
 constexpr u32 kLastChipClassWithQueries = 7;
 
-constexpr u64 AlignUp(u64 value, u64 alignment) {
-  return alignment != 0 ? (value + alignment - 1) / alignment * alignment : 0;
+// An alignment of 0 belongs to a plane that isn't there.
+constexpr u64 AlignPlane(u64 value, u64 alignment) {
+  return alignment != 0 ? RoundUp(value, alignment) : 0;
 }
 
 // --- Codes of the addressing library beside ours
@@ -69,11 +72,11 @@ u32 FreeForLibrary(const SurfAddrFreeRequest* request) {
   return 0;
 }
 
-void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateInput* input) {
+void ReadAddressConfig(VideoDevice& device, bool hasSwizzleModes, SurfAddrCreateInput* input) {
   constexpr u32 kAddressConfig = 0x263E, kBackends = 0x263D, kMemoryConfig = 0x9D8;
   input->addrConfig = device.QueryEscapeValue(kAddressConfig);
   input->backendWord = device.QueryEscapeValue(kBackends);
-  if (isLaterFamily) return;
+  if (hasSwizzleModes) return;
   input->backendWord = input->backendWord >> 16 & 0xFF;
   const u32 memory = device.QueryEscapeValue(kMemoryConfig);
   input->bankCode = memory & 3;
@@ -82,7 +85,7 @@ void ReadAddressConfig(VideoDevice& device, bool isLaterFamily, SurfAddrCreateIn
 
 }  // namespace
 
-SurfaceLayout::SurfaceLayout(GpuVariant variant) : isLaterFamily_(variant >= GpuVariant::k141a) {}
+SurfaceLayout::SurfaceLayout(const Gpu& gpu) : hasSwizzleModes_(gpu.hasSwizzleModes) {}
 
 SurfaceLayout::~SurfaceLayout() {
   if (addressing_ != nullptr) ROZ_LOG(kLogResource);
@@ -92,7 +95,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
   ReleaseAddressing();
   const DeviceShell& shell = *device->shell;
   const u32 override = shell.familyCaps != nullptr ? shell.familyCaps->GetTilingOverride() : 0;
-  tilesNv12 = tilesSharedNv12 = !isLaterFamily_ && (override == 1 || override == 2);
+  tilesNv12 = tilesSharedNv12 = !hasSwizzleModes_ && (override == 1 || override == 2);
 
   const AdapterDescription& adapter = shell.platform->adapter;
   SurfAddrCreateInput input = {.engine = ChooseEngine(adapter.familyId),
@@ -105,7 +108,7 @@ Result SurfaceLayout::CreateAddressing(VideoDevice* device) {
                                .tileWordCount = adapter.tileTableCount,
                                .macroTileWords = adapter.macroTileTable,
                                .macroTileWordCount = adapter.macroTileTableCount};
-  ReadAddressConfig(*device, isLaterFamily_, &input);
+  ReadAddressConfig(*device, hasSwizzleModes_, &input);
   SurfAddrCreateOutput output;
   if (SurfAddrCreate(input, output) != SurfAddrOk) return kResultFailed;
   addressing_ = output.handle;
@@ -123,6 +126,24 @@ bool SurfaceLayout::IsTwoPlaneFormat(ResourceFormat format) const {
   return format == ResourceFormat::NV12Tiled || format == ResourceFormat::NV12Stacked;
 }
 
+Result SurfaceLayout::FindTiledNv12Room(VideoDevice* device, u32 width, u32 height, bool isShared,
+                                        SurfaceRoom* out) {
+  if (!tilesNv12 || (isShared && !tilesSharedNv12)) return kResultNotHandled;
+  const SurfaceDescription wanted = {.width = width,
+                                     .height = height,
+                                     .format = ResourceFormat::NV12Stacked,
+                                     .planeFormat = device->shell->familyCaps->GetLumaTileFormat(),
+                                     .tileMode = GetDefaultTileMode(ResourceFormat::NV12Stacked)};
+  LayoutInfo info;
+  const Result result = ComputeLayout(device, wanted, &info);
+  if (result != kResultOk) {
+    ROZ_LOG(kLogResource);
+    return result;
+  }
+  *out = {info.totalSize, info.baseAlignment};
+  return kResultOk;
+}
+
 u32 SurfaceLayout::GetAllocationWord() const { return kAllocationWord; }
 
 u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
@@ -130,7 +151,7 @@ u32 SurfaceLayout::GetDefaultTileMode(ResourceFormat format) const {
 }
 
 u32 SurfaceLayout::GetDefaultSwizzleMode(ResourceFormat format) const {
-  return isLaterFamily_ && IsTwoPlaneFormat(format) ? 10 : 0;
+  return hasSwizzleModes_ && IsTwoPlaneFormat(format) ? 10 : 0;
 }
 
 // --- Layouts
@@ -151,7 +172,7 @@ Result SurfaceLayout::ComputeByRules(const SurfaceDescription& in, LayoutInfo* o
   const u32 height = in.format == ResourceFormat::NV12Stacked ? in.height / 2 : in.height;
   // Four one-byte or two two-byte elements share a group.
   const auto alignPitch = [](u32 width, u32 group) {
-    return u32(AlignUp((width + group - 1) / group, kAlignment)) * group;
+    return u32(AlignPlane(DivideUp(width, group), kAlignment)) * group;
   };
   out->tileMode = GetDefaultTileMode(in.format);
   out->swizzleMode = GetDefaultSwizzleMode(in.format);
@@ -160,19 +181,19 @@ Result SurfaceLayout::ComputeByRules(const SurfaceDescription& in, LayoutInfo* o
 
   out->bitsPerElement = 8;
   out->pitch = alignPitch(in.width, 4);
-  out->height = u32(AlignUp(height, kAlignment));
-  out->planeSize = u32(AlignUp(u64(out->pitch) * out->height, kAlignment));
+  out->height = u32(AlignPlane(height, kAlignment));
+  out->planeSize = u32(AlignPlane(u64(out->pitch) * out->height, kAlignment));
   out->secondBitsPerElement = 16;
   out->secondPitch = alignPitch(in.width / 2, 2);
-  out->secondHeight = u32(AlignUp(height / 2, kAlignment));
-  out->secondSize = u32(AlignUp(2 * u64(out->secondPitch) * out->secondHeight, kAlignment));
+  out->secondHeight = u32(AlignPlane(height / 2, kAlignment));
+  out->secondSize = u32(AlignPlane(2 * u64(out->secondPitch) * out->secondHeight, kAlignment));
   out->secondOffset = out->planeSize;
   out->secondEnd = out->planeSize + out->secondSize;
 
   // Room for the picture as one frame and as two fields.
-  const u64 pitch = AlignUp(in.width, 4 * kAlignment);
-  const u64 whole = AlignUp(in.height, kAlignment), half = AlignUp(in.height / 2, kAlignment),
-            quarter = AlignUp(in.height / 4, kAlignment);
+  const u64 pitch = AlignPlane(in.width, 4 * kAlignment);
+  const u64 whole = AlignPlane(in.height, kAlignment), half = AlignPlane(in.height / 2, kAlignment),
+            quarter = AlignPlane(in.height / 4, kAlignment);
   out->totalSize = u32(
       std::max((whole + half) * pitch + kAlignment, 3 * kAlignment + 2 * pitch * (half + quarter)));
   return kResultOk;
@@ -265,17 +286,16 @@ Result SurfaceLayout::ComputeByLibrary(VideoDevice* device, const SurfaceDescrip
     out->pitch = std::max(out->pitch, 2 * out->secondPitch);
     out->secondPitch = out->pitch / 2;
     out->secondSize =
-        u32(AlignUp(u64(out->secondPitch) * out->secondHeight * out->secondBitsPerElement / 8,
-                    second.info.baseAlign));
+        u32(AlignPlane(u64(out->secondPitch) * out->secondHeight * out->secondBitsPerElement / 8,
+                       second.info.baseAlign));
   }
   const u64 size = u64(out->bitsPerElement / 8) * out->pitch * out->height;
-  out->planeSize = out->totalSize = u32(AlignUp(size, info.baseAlign));
-  out->secondOffset = u32(AlignUp(size, second.info.baseAlign));
-  out->secondEnd = u32(AlignUp(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
+  out->planeSize = out->totalSize = u32(AlignPlane(size, info.baseAlign));
+  out->secondOffset = u32(AlignPlane(size, second.info.baseAlign));
+  out->secondEnd = u32(AlignPlane(u64(out->secondSize) + out->secondOffset, second.info.baseAlign));
   if (!hasTwoPlanes) return kResultOk;
 
-  constexpr u32 kHasExtraChroma = 13;
-  if (!caps.GetDecoderFlag(kHasExtraChroma) || isPacked) {
+  if (!caps.traits.hasExtraChroma || isPacked) {
     out->totalSize = out->secondSize + out->secondOffset;
   } else {
     out->totalSize = out->secondEnd + u32(second.info.surfSize);

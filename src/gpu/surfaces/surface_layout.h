@@ -3,7 +3,6 @@
 #include "core/forward.h"
 #include "core/resource/resource_format.h"
 #include "core/root_object.h"
-#include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_format.h"
 
 namespace roz {
@@ -25,11 +24,16 @@ struct LayoutInfo {
   u32 baseAlignment = 0, secondOffset = 0, secondEnd = 0, totalSize = 0;
 };
 
+// Memory that a surface wants from the host.
+struct SurfaceRoom {
+  u32 bytes = 0, alignment = 0;
+};
+
 // Sizes and tiling of pictures that are yet to be created: by the addressing library, or by fixed
 // rules for the families that it declines.
 class SurfaceLayout : public RootObject {
  public:
-  explicit SurfaceLayout(GpuVariant = GpuVariant::k130c);
+  explicit SurfaceLayout(const Gpu&);
   ~SurfaceLayout() override;
 
   Result CreateAddressing(VideoDevice*);  // without it all layouts take the fixed rules
@@ -37,6 +41,10 @@ class SurfaceLayout : public RootObject {
 
   virtual Result ComputeLayout(VideoDevice*, const SurfaceDescription&, LayoutInfo* out);
   virtual bool IsTwoPlaneFormat(ResourceFormat) const;  // tiled and stacked NV12
+
+  // What the host's own NV12 surface needs so that it may become a tiled one. kResultNotHandled:
+  // such surfaces stay as they are.
+  Result FindTiledNv12Room(VideoDevice*, u32 width, u32 height, bool isShared, SurfaceRoom* out);
 
   u32 GetAllocationWord() const;
   u32 GetDefaultTileMode(ResourceFormat) const;
@@ -54,7 +62,7 @@ class SurfaceLayout : public RootObject {
                     PlaneLayout* out) const;
   u32 GetHardwareTileInfo(const PlaneLayout&, bool* isOk) const;
 
-  const bool isLaterFamily_;
+  const bool hasSwizzleModes_;
   SurfAddressing* addressing_ = nullptr;
 };
 

@@ -5,6 +5,7 @@
 
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "platform/rounding.h"
 #include "shader/engine/shader_registers.h"
 
 namespace roz {
@@ -237,7 +238,7 @@ u32 FetchProgramBuilder::GetScalarLimit() const {
 }
 
 u32 FetchProgramBuilder::Take(Registers& registers, u32 count, u32 alignment, u32 limit) {
-  const u32 first = (registers.next + alignment - 1) / alignment * alignment;
+  const u32 first = RoundUp(registers.next, alignment);
   if (first + count >= limit) isSound_ = false;
   registers.next = first + count;
   registers.highest = std::max(registers.highest, registers.next);

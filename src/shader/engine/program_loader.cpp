@@ -6,21 +6,20 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/gpu_address_heap.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/engine/shader_registers.h"
 
 namespace roz {
 
 namespace {
-
-constexpr u32 AlignUp(u32 bytes) {
-  return (bytes + GpuAddressHeap::kAlignment - 1) & ~(GpuAddressHeap::kAlignment - 1);
-}
 
 u32 GetCapacity(const VideoResource* buffer) {
   return buffer != nullptr ? buffer->width * buffer->height : 0;
@@ -39,7 +38,7 @@ ProgramLoader::ProgramLoader(bool stagesCode) : stagesCode_(stagesCode) {}
 ProgramLoader::~ProgramLoader() = default;
 
 Result ProgramLoader::Initialize(VideoDevice* device) {
-  heap_ = device->shell->factory->CreateGpuAddressHeap();
+  heap_ = Make<GpuAddressHeap>(*device->shell->gpu);
   return heap_ != nullptr ? heap_->AddBlock(device) : Result{kResultFailed};
 }
 
@@ -68,7 +67,7 @@ Result ProgramLoader::LoadProgramCode(VideoDevice* device, std::span<const u8> c
 Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
                             const ProgramSlot& target, bool defersCopy) {
   constexpr u32 kCopyWords = 7;  // at most
-  const u32 bytes = AlignUp(u32(code.size()));
+  const u32 bytes = RoundUp(u32(code.size()), GpuAddressHeap::kAlignment);
   if (bytes > GetCapacity(staging_) - stagedBytes_) {
     const Result result = GrowStaging(device, stagedBytes_ + bytes);
     if (result != kResultOk) return result;
@@ -95,11 +94,11 @@ Result ProgramLoader::Stage(VideoDevice* device, std::span<const u8> code,
 
 // What is staged moves along. After a failure everything is as it was.
 Result ProgramLoader::GrowStaging(VideoDevice* device, u32 bytes) {
-  constexpr u32 kFirstCapacity = 0x40000, kStagingHeap = 7;
+  constexpr u32 kFirstCapacity = 0x40000;
   u32 capacity = kFirstCapacity;
   while (capacity < bytes) capacity *= 2;
   VideoResource* larger = nullptr;
-  Result result = CreateByteBuffer(device, &larger, capacity, kStagingHeap);
+  Result result = CreateByteBuffer(device, &larger, capacity, kHeapOnlySecondAgp);
   if (result != kResultOk) return result;
 
   if (stagedBytes_ != 0) {

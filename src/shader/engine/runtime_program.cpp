@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "gpu/byte_buffer.h"
 #include "gpu/commands/register_programmer.h"
 #include "shader/engine/shader_registers.h"
@@ -10,7 +11,6 @@
 namespace roz {
 
 Result ShaderProgram::Build(VideoDevice* device, const KernelDescription& kernel) {
-  constexpr u32 kCodeHeap = 4;
   const auto isSound = [](const UserElement& element) {
     const bool hasSize = element.size == 2 || element.size == 4 || element.size == 8;
     return hasSize && element.start <= kUserRegisters - element.size &&
@@ -31,7 +31,7 @@ Result ShaderProgram::Build(VideoDevice* device, const KernelDescription& kernel
   stage.userElements = {userElements_, kernel.userElements.size()};
   stage.scratchWords = kernel.scratchWords;
 
-  const Result result = CreateByteBuffer(device, &slot.buffer, kernel.code.size(), kCodeHeap);
+  const Result result = CreateByteBuffer(device, &slot.buffer, kernel.code.size(), kHeapPreferAgp);
   if (result != kResultOk) return result;
   return WriteByteBuffer(device, slot.buffer, 0, kernel.code);
 }

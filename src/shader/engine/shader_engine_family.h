@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "core/forward.h"
-#include "gpu/family/gpu_variant.h"
 #include "platform/types.h"
 #include "shader/tables/shader_table.h"
 
@@ -32,9 +31,8 @@ struct ShaderEngineFamily {
   u32 unusedRegister = 0x3348;  // stands in lists of compute programs, but is not written
 };
 
-const ShaderEngineFamily& GetShaderEngineFamily(GpuVariant variant);
-bool HasShaderOperation(GpuVariant variant, u32 operation);
+bool HasShaderOperation(const Gpu&, u32 operation);
 
-std::unique_ptr<ShaderEngine> CreateShaderEngine(GpuVariant variant);
+std::unique_ptr<ShaderEngine> CreateShaderEngine(const Gpu&);
 
 }  // namespace roz

@@ -58,8 +58,8 @@ Result BlendByDifference(VideoDevice* device, u32 operation, std::span<const Col
 
 // --- An AYUV picture over a video
 
-Result RunOverlayBlendLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* overlay,
-                           const OverlayPlacement& placement, u32 operation) {
+Result BlendAyuvOverLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* overlay,
+                         const OverlayPlacement& placement, u32 operation) {
   const FloatRect& size = placement.size;
   return BlendInPlace(
       device, operation, {luma, {.format = R8, .channels = {0, kZero, kZero, kZero}}},
@@ -68,8 +68,8 @@ Result RunOverlayBlendLuma(VideoDevice* device, SurfaceBase* luma, SurfaceBase* 
       Register(4, size.right - size.left, size.bottom - size.top));
 }
 
-Result RunOverlayBlendChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBase* overlay,
-                             const OverlayPlacement& placement, u32 operation) {
+Result BlendAyuvOverChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBase* overlay,
+                           const OverlayPlacement& placement, u32 operation) {
   const FloatRect& size = placement.size;
   return BlendInPlace(
       device, operation, {chroma, {.format = RG8, .channels = {0, 1, kZero, kZero}}},
@@ -78,15 +78,15 @@ Result RunOverlayBlendChroma(VideoDevice* device, SurfaceBase* chroma, SurfaceBa
       Register(4, (size.right - size.left) / 2, (size.bottom - size.top) / 2));
 }
 
-Result RunShaderOp25OnPlanes(VideoDevice* device, SurfaceBase* luma, SurfaceBase* chroma,
-                             SurfaceBase* overlay, const OverlayPlacement& placement) {
-  const Result result = RunOverlayBlendLuma(device, luma, overlay, placement, 25);
-  return result == kResultOk ? RunOverlayBlendChroma(device, chroma, overlay, placement, 25)
+Result BlendAyuvOverNv12(VideoDevice* device, SurfaceBase* luma, SurfaceBase* chroma,
+                         SurfaceBase* overlay, const OverlayPlacement& placement, u32 operation) {
+  const Result result = BlendAyuvOverLuma(device, luma, overlay, placement, operation);
+  return result == kResultOk ? BlendAyuvOverChroma(device, chroma, overlay, placement, operation)
                              : result;
 }
 
-Result RunShaderOp27(VideoDevice* device, SurfaceBase* yuy2, SurfaceBase* overlay,
-                     const FloatRect& toRect, const FloatRect& fromRect) {
+Result BlendAyuvOverYuy2(VideoDevice* device, SurfaceBase* yuy2, SurfaceBase* overlay,
+                         const FloatRect& toRect, const FloatRect& fromRect) {
   return BlendInPlace(
       device, 27, {yuy2, {.format = RGBA8}},
       {overlay, {.format = RGBA8, .channels = {2, 1, 3, 0}, .filter = kFilterLinear}}, toRect,
@@ -97,21 +97,21 @@ Result RunShaderOp27(VideoDevice* device, SurfaceBase* yuy2, SurfaceBase* overla
 
 // --- A picture with one before it
 
-Result RunShaderOp31(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
-                     SurfaceBase* previous, f32 strength) {
+Result UpdateDifference(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
+                        SurfaceBase* previous, f32 strength) {
   return BlendByDifference(device, 31,
                            ColorTargets{{to, RGBA8, kNumberUnorm}, {previous, RGBA8, kNumberUnorm}},
                            current, previous, strength);
 }
 
-Result RunShaderOp32(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
-                     SurfaceBase* previous, f32 strength) {
+Result MeasureDifference(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
+                         SurfaceBase* previous, f32 strength) {
   return BlendByDifference(device, 32, ColorTargets{{to, RGBA8, kNumberUnorm}}, current, previous,
                            strength);
 }
 
-Result RunShaderOp48(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
-                     SurfaceBase* history, f32 weight) {
+Result MixWithHistory(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
+                      SurfaceBase* history, f32 weight) {
   const u32 width = current->GetWidthInFormat(RGBA8), height = current->height;
   const FloatRect whole = FloatRect::FromSize(width, height);
   return RunShaderDraw(
@@ -128,10 +128,39 @@ Result RunShaderOp48(VideoDevice* device, SurfaceBase* to, SurfaceBase* current,
 
 // --- Others
 
-Result RunShaderOp86(VideoDevice* device, const LogoTargets& to, SurfaceBase* luma,
-                     SurfaceBase* chroma, SurfaceBase* logo, f32 alpha,
-                     const ColorConversionMatrix& toRgb, const ColorConversionMatrix& toYuv,
-                     const FloatRect& rect) {
+Result MixPictures(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight) {
+  const u32 width = first->GetWidthInFormat(R8), height = first->height;
+  const FloatRect whole = FloatRect::FromSize(width, height);
+  return RunShaderDraw(device, {.operation = 110,
+                                .usageBits = {33, -1},
+                                .textures = TextureInputs{{first}, {second}},
+                                .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
+                                .targets = ColorTargets{{to, to->format, kNumberUnorm}},
+                                .textureRect = &whole,
+                                .positionRect = whole,
+                                .width = width,
+                                .height = height});
+}
+
+Result MixPicturePart(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect& rect, FloatPoint point, f32 weight) {
+  const ElementMapping mapping = MapInElements(*to, *second, rect, point);
+  return RunShaderDraw(
+      device, {.operation = 111,
+               .usageBits = {33, -1},
+               .textures = TextureInputs{{first, {.format = RGBA8}}, {second, {.format = RGBA8}}},
+               .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
+               .targets = ColorTargets{{to, RGBA8, kNumberUnorm}},
+               .textureRect = &mapping.texels,
+               .positionRect = mapping.position,
+               .width = first->GetWidthInFormat(RGBA8),
+               .height = first->height});
+}
+
+Result DrawLogo(VideoDevice* device, const LogoTargets& to, SurfaceBase* luma, SurfaceBase* chroma,
+                SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
+                const ColorConversionMatrix& toYuv, const FloatRect& rect) {
   const auto rows = MatrixRows(toRgb, 3);
   const f32* const offsets = toYuv.m;
   const auto getColumn = [&](u32 column) {

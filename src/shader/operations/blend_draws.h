@@ -17,38 +17,44 @@ struct OverlayPlacement {
   FloatRect fromRect, toRect;
 };
 
-// Operation 25 or 26, the same one for both planes.
-Result RunOverlayBlendLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay,
+// With program 25 or 26, the same one for both planes.
+Result BlendAyuvOverLuma(VideoDevice*, SurfaceBase* luma, SurfaceBase* overlay,
+                         const OverlayPlacement&, u32 operation);
+Result BlendAyuvOverChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
                            const OverlayPlacement&, u32 operation);
-Result RunOverlayBlendChroma(VideoDevice*, SurfaceBase* chroma, SurfaceBase* overlay,
-                             const OverlayPlacement&, u32 operation);
-Result RunShaderOp25OnPlanes(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma,
-                             SurfaceBase* overlay, const OverlayPlacement&);
-Result RunShaderOp27(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay, const FloatRect& toRect,
-                     const FloatRect& fromRect);
+Result BlendAyuvOverNv12(VideoDevice*, SurfaceBase* luma, SurfaceBase* chroma, SurfaceBase* overlay,
+                         const OverlayPlacement&, u32 operation);
+Result BlendAyuvOverYuy2(VideoDevice*, SurfaceBase* yuy2, SurfaceBase* overlay,
+                         const FloatRect& toRect, const FloatRect& fromRect);
 
 // --- A picture with one before it
 
-// By how much they differ; 31 also keeps the result in `previous`. From `strength`, in steps of 8
-// bits, a difference counts as motion.
-Result RunShaderOp31(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
-                     f32 strength);
-Result RunShaderOp32(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
-                     f32 strength);
+// By how much they differ; the first one also keeps the result in `previous`. From `strength`, in
+// steps of 8 bits, a difference counts as motion.
+Result UpdateDifference(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                        f32 strength);
+Result MeasureDifference(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* previous,
+                         f32 strength);
 
 // By a weight; the history follows.
-Result RunShaderOp48(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* history,
-                     f32 weight);
+Result MixWithHistory(VideoDevice*, SurfaceBase* to, SurfaceBase* current, SurfaceBase* history,
+                      f32 weight);
 
 // --- Others
+
+// Mixes two pictures by a weight: whole, or a part at a point of the output.
+Result MixPictures(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                   f32 weight);
+Result MixPicturePart(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect&, FloatPoint, f32 weight);
 
 // A logo over a frame, into both fields' luma and the chroma.
 struct LogoTargets {
   SurfaceBase *topLuma = nullptr, *bottomLuma = nullptr, *chroma = nullptr;
 };
-Result RunShaderOp86(VideoDevice*, const LogoTargets&, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
-                     const ColorConversionMatrix& toYuv, const FloatRect&);
+Result DrawLogo(VideoDevice*, const LogoTargets&, SurfaceBase* luma, SurfaceBase* chroma,
+                SurfaceBase* logo, f32 alpha, const ColorConversionMatrix& toRgb,
+                const ColorConversionMatrix& toYuv, const FloatRect&);
 
 // Chroma through a lookup table: operation 30, 53 or 54.
 Result RunChromaLookup(VideoDevice*, SurfaceBase* to, SurfaceBase* chroma, SurfaceBase* lookup,

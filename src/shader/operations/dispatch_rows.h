@@ -2,17 +2,16 @@
 
 #include "shader/operations/shader_dispatch.h"
 
-// Dispatches that several filters share, for RunShaderDispatch. The comment of each row says which
-// surfaces the caller hands over, in their order.
+// The dispatches of all filters, for ShaderPass. The comment of each row says which surfaces the
+// caller hands over, in their order.
 namespace roz {
 
 // --- Blocks of a picture: sums, motion, vectors
 
-// results, picture, reference, auxiliary, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp74 = {
+// results, picture, reference, auxiliary
+inline constexpr ShaderDispatchRow kSearchBlocks = {
     .operation = 74,
     .usageBit = 30,
-    .constants = {4, 5, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 1, 16, CountRule::WidthHeight),
@@ -20,10 +19,9 @@ inline constexpr ShaderDispatchRow kShaderOp74 = {
     .threads = {8, 32}};
 
 // the same, in one row of groups
-inline constexpr ShaderDispatchRow kShaderOp85 = {
+inline constexpr ShaderDispatchRow kSearchSmallBlocks = {
     .operation = 85,
     .usageBit = 22,
-    .constants = {4, 5, 0xFF},
     .textures = {{1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 1, 16, CountRule::WidthHeight),
@@ -31,11 +29,10 @@ inline constexpr ShaderDispatchRow kShaderOp85 = {
     .threads = {4, 16},
     .groups = GroupRule::Row};
 
-// results, picture, blocks, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp75 = {
+// results, picture, blocks
+inline constexpr ShaderDispatchRow kDrawBlocks = {
     .operation = 75,
     .usageBit = 30,
-    .constants = {3, 4, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA8}},
     .buffers = {ReadBuffer(2, 0, 16, CountRule::Bytes16),
                 ReadBuffer(2, 1, 16, CountRule::Bytes16),
@@ -43,47 +40,43 @@ inline constexpr ShaderDispatchRow kShaderOp75 = {
     .threads = {8, 32},
     .groups = GroupRule::Texture0};
 
-// output, input, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp82 = {
+// output, picture
+inline constexpr ShaderDispatchRow kSumRows = {
     .operation = 82,
-    .constants = {2, 3, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {8, 8}};
 
-inline constexpr ShaderDispatchRow kShaderOp83 = {
+inline constexpr ShaderDispatchRow kSumColumns = {
     .operation = 83,
-    .constants = {2, 3, 0xFF},
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {32, 1}};
 
-inline constexpr ShaderDispatchRow kShaderOp84 = {
+// output, sums
+inline constexpr ShaderDispatchRow kFindFrameEdges = {
     .operation = 84,
-    .constants = {2, 3, 0xFF},
     .buffers = {ReadBuffer(1, 1, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {64, 1}};
 
-inline constexpr ShaderDispatchRow kShaderOp120 = {
+// output, input; then smoother
+inline constexpr ShaderDispatchRow kFindDetails = {
     .operation = 120,
     .usageBit = 30,
-    .constants = {2, 3, 0xFF},
     .buffers = {ReadBuffer(1, 1, 1), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
-inline constexpr ShaderDispatchRow kShaderOp121 = {
+inline constexpr ShaderDispatchRow kSmoothDetails = {
     .operation = 121,
     .usageBit = 30,
-    .constants = {2, 3, 0xFF},
     .buffers = {SizedLike(0, ReadBuffer(1, 1, 1)), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
-// output, four pictures, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp122 = {
+// output, four pictures
+inline constexpr ShaderDispatchRow kRefineVectors = {
     .operation = 122,
     .usageBit = 30,
-    .constants = {5, 6, 0xFF},
     .textures = {{1, SurfaceFormat::R32I},
                  {2, SurfaceFormat::R32I},
                  {3, SurfaceFormat::R32I},
@@ -91,11 +84,10 @@ inline constexpr ShaderDispatchRow kShaderOp122 = {
     .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)},
     .threads = {4, 16}};
 
-// output, a record of 68 bytes, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp133 = {
+// output, a record of 68 bytes
+inline constexpr ShaderDispatchRow kStartPrediction = {
     .operation = 133,
     .usageBit = 30,
-    .constants = {2, 3, 0xFF},
     .buffers = {{.place = 1,
                  .valueIndex = 1,
                  .elementBytes = 68,
@@ -104,11 +96,10 @@ inline constexpr ShaderDispatchRow kShaderOp133 = {
                 WrittenBuffer(0, 0, 4, CountRule::WidthHeight)},
     .threads = {16, 4}};
 
-// output, three inputs, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp134 = {
+// output, three inputs
+inline constexpr ShaderDispatchRow kPredictVectors = {
     .operation = 134,
     .usageBit = 30,
-    .constants = {4, 5, 0xFF},
     .buffers = {ReadBuffer(1, 1, 1, CountRule::WidthHeight),
                 ReadBuffer(2, 2, 1, CountRule::WidthHeight),
                 ReadBuffer(3, 3, 1, CountRule::WidthHeight),
@@ -117,23 +108,21 @@ inline constexpr ShaderDispatchRow kShaderOp134 = {
 
 // --- Deinterlacing over a window of fields
 
-// field, output, gradients, first and second constants; 99 is the alternative
-inline constexpr ShaderDispatchRow kShaderOp98Or99 = {
+// field, output, gradients; 99 is the alternative
+inline constexpr ShaderDispatchRow kFindFieldGradients = {
     .operation = 98,
     .alternative = 99,
     .usageBit = 41,
-    .constants = {3, 4, 0xFF},
     .textures = {{0, SurfaceFormat::R32I, 6}},
     .buffers = {WrittenBuffer(1, 0, 4), WrittenBuffer(2, 1, 4)},
     .threads = {8, 8}};
 
-// five fields, gradients, vectors, output, history to read, history to write, statistics, first and
-// second constants; 101 is the alternative
-inline constexpr ShaderDispatchRow kShaderOp100Or101 = {
+// five fields, gradients, vectors, output, history to read, history to write, statistics; 101 is
+// the alternative
+inline constexpr ShaderDispatchRow kInterpolateFieldLuma = {
     .operation = 100,
     .alternative = 101,
     .usageBit = 41,
-    .constants = {11, 12, 0xFF},
     .textures = {{0, SurfaceFormat::R32I, 6},
                  {1, SurfaceFormat::R32I, 6},
                  {2, SurfaceFormat::R32I, 6},
@@ -147,69 +136,291 @@ inline constexpr ShaderDispatchRow kShaderOp100Or101 = {
                 WrittenBuffer(10, 5, 4)},
     .threads = {8, 8}};
 
-// three fields, vectors, output, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp102 = {
+// three fields, vectors, output
+inline constexpr ShaderDispatchRow kInterpolateFieldChroma = {
     .operation = 102,
     .usageBit = 41,
-    .constants = {5, 6, 0xFF},
     .textures = {{0, SurfaceFormat::R32I}, {1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 1, 1), WrittenBuffer(4, 0, 4)},
     .threads = {8, 8}};
 
-// two fields, statistics, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp103 = {
+// two fields, statistics
+inline constexpr ShaderDispatchRow kCompareFields = {
     .operation = 103,
     .usageBit = 41,
-    .constants = {3, 4, 0xFF},
     .textures = {{0, SurfaceFormat::R32I}, {1, SurfaceFormat::R32I}},
     .buffers = {WrittenBuffer(2, 0, 4)},
     .threads = {16, 16}};
 
-// --- Packed pictures to NV12, whose chroma follows the luma: output, input, first and second
-// constants
-inline constexpr ShaderDispatchRow kShaderOp104 = {
-    .operation = 104,
-    .constants = {2, 3, 0xFF},
-    .buffers = {ReadBuffer(1, 0, 16), WrittenBuffer(0, 1, 4, CountRule::PitchHeightAndHalf)},
-    .threads = {4, 16}};
-
 // --- Contrast
 
-// first and second constants, chroma, output, gain
-inline constexpr ShaderDispatchRow kShaderOp108 = {
+// picture, histogram
+inline constexpr ShaderDispatchRow kCountPictureLuma = {.operation = 106,
+                                                        .usageBit = 40,
+                                                        .textures = {{0, SurfaceFormat::RGBA8}},
+                                                        .buffers = {WrittenBuffer(1, 0, 4)},
+                                                        .threads = {32, 8}};
+
+// source luma, lookup, target luma, histogram; one column of groups for 32 elements
+inline constexpr ShaderDispatchRow kMapAndCountLuma = {
+    .operation = 107,
+    .usageBit = 40,
+    .textures = {{0, SurfaceFormat::RGBA8}},
+    .buffers = {WrittenBuffer(2, 0, 4), ReadBuffer(1, 1, 4), WrittenBuffer(3, 2, 4)},
+    .threads = {32, 8}};
+
+// chroma, output, gain
+inline constexpr ShaderDispatchRow kScaleChroma = {
     .operation = 108,
     .usageBit = 40,
-    .textures = {{2, SurfaceFormat::RGBA8}},
-    .buffers = {ReadBuffer(4, 1, 4), WrittenBuffer(3, 0, 4)},
+    .textures = {{0, SurfaceFormat::RGBA8}},
+    .buffers = {ReadBuffer(2, 1, 4), WrittenBuffer(1, 0, 4)},
     .threads = {32, 8}};
 
-// first and second constants, luma, chroma, output, gain
-inline constexpr ShaderDispatchRow kShaderOp342 = {
+// luma, chroma, output, gain
+inline constexpr ShaderDispatchRow kScaleChromaByLuma = {
     .operation = 342,
     .usageBit = 40,
-    .textures = {{2, SurfaceFormat::RGBA8}, {3, SurfaceFormat::RGBA8}},
-    .buffers = {ReadBuffer(5, 1, 4), WrittenBuffer(4, 0, 4)},
+    .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::RGBA8}},
+    .buffers = {ReadBuffer(3, 1, 4), WrittenBuffer(2, 0, 4)},
     .threads = {32, 8}};
 
-// first and second constants, histogram, lookup, gain, state
-inline constexpr ShaderDispatchRow kShaderOp109 = {
+// histogram, lookup, gain, state
+inline constexpr ShaderDispatchRow kMakeContrastCurve = {
     .operation = 109,
     .usageBit = 40,
-    .buffers = {{.place = 2, .valueIndex = 0, .format = SurfaceFormat::R8},
-                WrittenBuffer(3, 1, 4),
-                WrittenBuffer(4, 2, 4),
-                {.place = 5, .valueIndex = 3, .written = true, .format = SurfaceFormat::R8}},
+    .buffers = {{.place = 0, .valueIndex = 0, .format = SurfaceFormat::R8},
+                WrittenBuffer(1, 1, 4),
+                WrittenBuffer(2, 2, 4),
+                {.place = 3, .valueIndex = 3, .written = true, .format = SurfaceFormat::R8}},
     .threads = {256, 1},
     .groups = GroupRule::One};
 
-// --- Noise, against the picture before
+// --- Colours
 
-// input, previous output, previous input, motion, output, groups, previous input, auxiliary, first
-// and second constants
-inline constexpr ShaderDispatchRow kShaderOp131 = {
+// luma, chroma, statistics
+inline constexpr ShaderDispatchRow kGatherColors = {
+    .operation = 55,
+    .usageBit = 42,
+    .textures = {{1, SurfaceFormat::R32I}, {0, SurfaceFormat::R32I}},
+    .buffers = {WrittenBuffer(2, 0, 4)},
+    .threads = {32, 8}};
+
+// statistics, histogram
+inline constexpr ShaderDispatchRow kCountColors = {
+    .operation = 56,
+    .usageBit = 42,
+    .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4)},
+    .threads = {256, 1},
+    .groups = GroupRule::Row};
+
+// histogram, curves A to C, first and second peak, luma factor
+inline constexpr ShaderDispatchRow kModelColors = {
+    .operation = 57,
+    .usageBit = 42,
+    .buffers = {{0, 0, false, 2, CountRule::PitchHeight, 0, SurfaceFormat::RG8},
+                WrittenBuffer(1, 1, 4),
+                WrittenBuffer(2, 2, 4),
+                ReadBuffer(3, 3, 4),
+                WrittenBuffer(6, 4, 4),
+                WrittenBuffer(4, 5, 4),
+                WrittenBuffer(5, 6, 4)},
+    .threads = {8, 32}};
+
+// table, histogram, first and second peak, luma factor
+inline constexpr ShaderDispatchRow kMakeColorTable = {
+    .operation = 58,
+    .usageBit = 42,
+    .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4), ReadBuffer(4, 2, 4),
+                ReadBuffer(2, 3, 4), ReadBuffer(3, 4, 4)},
+    .threads = {32, 8}};
+
+// target chroma and luma, source chroma and luma, flesh-tone table, region tables 16 and 32, region
+// records, white record
+inline constexpr ShaderDispatchRow kEnhanceColors = {
+    .operation = 59,
+    .usageBit = 42,
+    .moreConstants = 8,
+    .textures = {{2, SurfaceFormat::R32I}, {3, SurfaceFormat::R32I}},
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(5, 2, 4),
+                ReadBuffer(4, 3, 4), ReadBuffer(6, 4, 4), ReadBuffer(7, 5, 4)},
+    .threads = {8, 8}};
+
+// region tables 16 and 32, region records
+inline constexpr ShaderDispatchRow kMakeRegionTables = {
+    .operation = 60,
+    .usageBit = 42,
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(2, 2, 4)},
+    .threads = {8, 8}};
+
+// luma, chroma, target chroma
+inline constexpr ShaderDispatchRow kCorrectChroma = {
+    .operation = 141,
+    .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::RGBA8}},
+    .buffers = {WrittenBuffer(2, 0, 4)},
+    .threads = {8, 8}};
+
+// --- False contours: a map by blocks of four by four, for luma and for chroma
+
+// map, picture, histogram
+inline constexpr ShaderDispatchRow kMapContours = {
+    .operation = 87,
+    .usageBit = 39,
+    .textures = {{1, SurfaceFormat::RGBA32I}},
+    .buffers = {WrittenBuffer(0, 0, 4, CountRule::WidthHeight),
+                {2, 1, false, 4, CountRule::Fixed, 1}},
+    .threads = {16, 16}};
+
+// smoothed map, map
+inline constexpr ShaderDispatchRow kSmoothContourMap = {
+    .operation = 90,
+    .usageBit = 39,
+    .buffers = {ReadBuffer(1, 0, 4, CountRule::WidthHeight),
+                SizedLike(1, WrittenBuffer(0, 1, 4, CountRule::WidthHeight))},
+    .threads = {16, 16}};
+
+// output, picture, map, noise, strength
+inline constexpr ShaderDispatchRow kSmoothContours = {
+    .operation = 88,
+    .usageBit = 39,
+    .textures = {{1, SurfaceFormat::RGBA32I}},
+    .buffers = {ReadBuffer(2, 0, 4, CountRule::WidthHeight),
+                {3, 1, false, 4, CountRule::Fixed, 256},
+                {4, 2, false, 4, CountRule::Fixed, 1},
+                WrittenBuffer(0, 3, 1)},
+    .threads = {16, 4}};
+
+// histogram, result, state
+inline constexpr ShaderDispatchRow kAnalyseContours = {
+    .operation = 89,
+    .usageBit = 39,
+    .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight), WrittenBuffer(1, 1, 4),
+                WrittenBuffer(2, 2, 4)},
+    .threads = {256, 1},
+    .groups = GroupRule::One};
+
+// map, chroma
+inline constexpr ShaderDispatchRow kMapChromaContours = {
+    .operation = 91,
+    .usageBit = 39,
+    .textures = {{1, SurfaceFormat::R32I}},
+    .buffers = {WrittenBuffer(0, 0, 4, CountRule::WidthHeight)},
+    .threads = {16, 16}};
+
+// output, chroma, map, noise
+inline constexpr ShaderDispatchRow kSmoothChromaContours = {
+    .operation = 92,
+    .usageBit = 39,
+    .textures = {{1, SurfaceFormat::R32I}},
+    .buffers = {ReadBuffer(2, 0, 4, CountRule::WidthHeight),
+                {3, 1, false, 4, CountRule::Fixed, 256},
+                WrittenBuffer(0, 2, 1)},
+    .threads = {16, 4}};
+
+// --- Blocks that the coding left
+
+// picture, sums of its columns
+inline constexpr ShaderDispatchRow kMeasureBlockiness = {
+    .operation = 130,
+    .usageBit = 36,
+    .textures = {{0, SurfaceFormat::RGBA8, 6}},
+    .buffers = {WrittenBuffer(1, 0, 4, CountRule::WidthHeight)},
+    .threads = {1, 256}};
+
+// luma; differences across and down, then sums across and down
+inline constexpr ShaderDispatchRow kMeasureBlockEdges = {
+    .operation = 93,
+    .usageBit = 38,
+    .buffers = {ReadBuffer(0, 0, 4), SizedLike(1, WrittenBuffer(3, 1, 4)),
+                SizedLike(1, WrittenBuffer(4, 2, 4)), SizedLike(1, WrittenBuffer(1, 3, 4)),
+                SizedLike(1, WrittenBuffer(2, 4, 4))},
+    .threads = {8, 8}};
+
+// two maps; the two that follow from them
+inline constexpr ShaderDispatchRow kMapBlockEdges = {
+    .operation = 94,
+    .usageBit = 38,
+    .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight),
+                SizedLike(0, ReadBuffer(1, 1, 4, CountRule::WidthHeight)),
+                SizedLike(0, WrittenBuffer(2, 2, 4, CountRule::WidthHeight)),
+                SizedLike(0, WrittenBuffer(3, 3, 4, CountRule::WidthHeight))},
+    .threads = {8, 8}};
+
+// luma, output luma, chroma, output chroma
+inline constexpr ShaderDispatchRow kCopyLumaAndChroma = {
+    .operation = 95,
+    .usageBit = 38,
+    .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(2, 2, 4),
+                WrittenBuffer(3, 3, 4)},
+    .threads = {8, 8}};
+
+// luma, chroma, two maps; across, then down
+inline constexpr ShaderDispatchRow kSmoothBlocksAcross = {
+    .operation = 96,
+    .usageBit = 38,
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), SizedLike(2, ReadBuffer(3, 2, 4)),
+                ReadBuffer(2, 3, 4)},
+    .threads = {8, 8}};
+
+inline constexpr ShaderDispatchRow kSmoothBlocksDown = {
+    .operation = 97,
+    .usageBit = 38,
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), SizedLike(2, ReadBuffer(3, 2, 4)),
+                ReadBuffer(2, 3, 4)},
+    .threads = {8, 8}};
+
+// --- Mosquito noise
+
+// first and second output, picture
+inline constexpr ShaderDispatchRow kFindMosquitoNoise = {
+    .operation = 115,
+    .usageBit = 37,
+    .buffers = {ReadBuffer(2, 0, 1), WrittenBuffer(0, 1, 1, CountRule::WidthHeight),
+                WrittenBuffer(1, 2, 1, CountRule::WidthHeight)},
+    .threads = {64, 4}};
+
+// input, output
+inline constexpr ShaderDispatchRow kSpreadMosquitoMap = {
+    .operation = 116,
+    .usageBit = 37,
+    .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
+                WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
+    .threads = {16, 16}};
+
+// input, first and second output
+inline constexpr ShaderDispatchRow kFindMosquitoEdges = {
+    .operation = 117,
+    .usageBit = 37,
+    .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
+                WrittenBuffer(1, 1, 1, CountRule::WidthHeight),
+                WrittenBuffer(2, 2, 1, CountRule::WidthHeight)},
+    .threads = {64, 4}};
+
+// first and second input, first output, third input, second output
+inline constexpr ShaderDispatchRow kJoinMosquitoMaps = {
+    .operation = 118,
+    .usageBit = 37,
+    .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
+                ReadBuffer(1, 1, 1, CountRule::WidthHeight),
+                WrittenBuffer(2, 2, 1, CountRule::WidthHeight),
+                ReadBuffer(3, 3, 1, CountRule::WidthHeight),
+                WrittenBuffer(4, 4, 1, CountRule::WidthHeight)},
+    .threads = {64, 4}};
+
+// picture, first and second input, output
+inline constexpr ShaderDispatchRow kSmoothMosquitoNoise = {
+    .operation = 119,
+    .usageBit = 37,
+    .buffers = {ReadBuffer(0, 0, 1), ReadBuffer(1, 1, 1, CountRule::WidthHeight),
+                ReadBuffer(2, 2, 1, CountRule::WidthHeight), WrittenBuffer(3, 3, 1)},
+    .threads = {64, 4}};
+
+// --- Noise, against the picture before, and its strength
+
+// input, previous output, previous input, motion, output, groups, previous input, auxiliary
+inline constexpr ShaderDispatchRow kDenoiseAlongMotion = {
     .operation = 131,
     .usageBit = 34,
-    .constants = {8, 9, 0xFF},
     .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 16, CountRule::WidthHeight), WrittenBuffer(4, 1, 1),
                 WrittenBuffer(5, 2, 4, CountRule::WidthHeight),
@@ -217,16 +428,161 @@ inline constexpr ShaderDispatchRow kShaderOp131 = {
                 WrittenBuffer(7, 4, 4, CountRule::WidthHeight)},
     .threads = {8, 8}};
 
-// groups, motion, result, auxiliary, first and second constants
-inline constexpr ShaderDispatchRow kShaderOp132 = {
+// groups, motion, result, auxiliary
+inline constexpr ShaderDispatchRow kReduceNoiseGroups = {
     .operation = 132,
     .usageBit = 34,
-    .constants = {4, 5, 0xFF},
     .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight),
                 ReadBuffer(1, 1, 16, CountRule::WidthHeight),
                 WrittenBuffer(2, 2, 4, CountRule::WidthHeight),
                 ReadBuffer(3, 3, 4, CountRule::WidthHeight)},
     .threads = {64, 1},
     .groups = GroupRule::Row};
+
+// two pictures, differences
+inline constexpr ShaderDispatchRow kComparePictures = {
+    .operation = 127,
+    .usageBit = 36,
+    .textures = {{0, SurfaceFormat::R8}, {1, SurfaceFormat::R8}},
+    .buffers = {WrittenBuffer(2, 0, 4)},
+    .threads = {256, 1}};
+
+// two pictures, differences, sums
+inline constexpr ShaderDispatchRow kSumDifferenceRows = {
+    .operation = 128,
+    .usageBit = 36,
+    .textures = {{0, SurfaceFormat::R8}, {1, SurfaceFormat::R8}},
+    .buffers = {WrittenBuffer(2, 0, 4), WrittenBuffer(3, 1, 4)},
+    .threads = {256, 1},
+    .groups = GroupRule::Column};
+
+// sums, result
+inline constexpr ShaderDispatchRow kSumDifferences = {
+    .operation = 129,
+    .usageBit = 36,
+    .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4)},
+    .threads = {256, 1},
+    .groups = GroupRule::One};
+
+// --- Detail at several scales: words, and bytes in two buffers, from level to level
+
+// output, words, bytes A and B, luma
+inline constexpr ShaderDispatchRow kFindFirstDetailLevel = {
+    .operation = 124,
+    .usageBit = 35,
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 1),
+                WrittenBuffer(3, 3, 1), ReadBuffer(4, 4, 1)},
+    .threads = {256, 1}};
+
+// output, words, bytes A and B, luma, words and bytes A and B of the level before
+inline constexpr ShaderDispatchRow kFindNextDetailLevel = {
+    .operation = 125,
+    .usageBit = 35,
+    .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 1),
+                WrittenBuffer(3, 3, 1), ReadBuffer(4, 4, 1), ReadBuffer(5, 5, 4),
+                ReadBuffer(6, 6, 1), ReadBuffer(7, 7, 1)},
+    .threads = {256, 1}};
+
+// output, luma, words and bytes A and B of the level before
+inline constexpr ShaderDispatchRow kFindLastDetailLevel = {
+    .operation = 126,
+    .usageBit = 35,
+    .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 1), ReadBuffer(2, 2, 4),
+                ReadBuffer(3, 3, 1), ReadBuffer(4, 4, 1)},
+    .threads = {256, 1}};
+
+// luma, output
+inline constexpr ShaderDispatchRow kApplyDetailLevels = {
+    .operation = 123,
+    .usageBit = 35,
+    .buffers = {WrittenBuffer(0, 0, 1), ReadBuffer(1, 1, 4)},
+    .threads = {256, 1}};
+
+// --- Spectrum of a picture
+
+// picture, samples
+inline constexpr ShaderDispatchRow kSamplePicture = {
+    .operation = 112,
+    .usageBit = 33,
+    .buffers = {ReadBuffer(0, 0, 1), WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
+    .threads = {16, 16}};
+
+// samples, transformed samples, table
+inline constexpr ShaderDispatchRow kTransformSamples = {
+    .operation = 113,
+    .usageBit = 33,
+    .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
+                WrittenBuffer(1, 1, 1, CountRule::WidthHeight),
+                ReadBuffer(2, 2, 1, CountRule::WidthHeight)},
+    .threads = {64, 1},
+    .groups = GroupRule::Fixed,
+    .fixedGroups = {128, 1, 1}};
+
+// transformed samples, spectrum
+inline constexpr ShaderDispatchRow kSumSpectrum = {
+    .operation = 114,
+    .usageBit = 33,
+    .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
+                WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
+    .threads = {1, 128},
+    .groups = GroupRule::Fixed,
+    .fixedGroups = {128, 1, 1}};
+
+// --- Changes of the scene
+
+// picture, histograms of nine parts; the second row for samples of two bytes
+inline constexpr ShaderDispatchRow kCountRegionLevels = {.operation = 158,
+                                                         .usageBit = 44,
+                                                         .textures = {{0, SurfaceFormat::RGBA8, 6}},
+                                                         .buffers = {WrittenBuffer(1, 0, 4)},
+                                                         .threads = {32, 8},
+                                                         .fixedGroups = {1, 1, 9}};
+
+inline constexpr ShaderDispatchRow kCountWideRegionLevels = {
+    .operation = 199,
+    .usageBit = 44,
+    .textures = {{0, SurfaceFormat::RGBA16, 6}},
+    .buffers = {WrittenBuffer(1, 0, 4)},
+    .threads = {32, 8},
+    .fixedGroups = {1, 1, 9}};
+
+// current histograms, previous ones, values, previous values, history; alternatively by another
+// comparison
+inline constexpr ShaderDispatchRow kCompareRegions = {
+    .operation = 159,
+    .alternative = 200,
+    .usageBit = 44,
+    .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 4),
+                ReadBuffer(3, 3, 4), ReadBuffer(4, 4, 4)},
+    .threads = {256, 1},
+    .groups = GroupRule::Fixed,
+    .fixedGroups = {9, 3, 1}};
+
+// --- Whole planes
+
+// target, source; a group for each element of 16 bytes
+inline constexpr ShaderDispatchRow kCopyPlane = {
+    .operation = 72,
+    .textures = {{1, SurfaceFormat::RGBA32I}},
+    .buffers = {WrittenBuffer(0, 0, 16, CountRule::WidthHeight)}};
+
+// output, input; to NV12, whose chroma follows the luma
+inline constexpr ShaderDispatchRow kConvertPackedToNv12 = {
+    .operation = 104,
+    .buffers = {ReadBuffer(1, 0, 16), WrittenBuffer(0, 1, 4, CountRule::PitchHeightAndHalf)},
+    .threads = {4, 16}};
+
+// output, input; the two passes of one filter
+inline constexpr ShaderDispatchRow kSmoothSurfaceFirst = {
+    .operation = 135,
+    .usageBit = 43,
+    .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4, CountRule::WidthHeight)},
+    .threads = {16, 4}};
+
+inline constexpr ShaderDispatchRow kSmoothSurfaceSecond = {
+    .operation = 151,
+    .usageBit = 43,
+    .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4, CountRule::WidthHeight)},
+    .threads = {16, 4}};
 
 }  // namespace roz

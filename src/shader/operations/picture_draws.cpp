@@ -5,6 +5,7 @@
 
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "platform/rounding.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_dispatch.h"
 #include "shader/operations/shader_draw.h"
@@ -76,7 +77,7 @@ Result MergeHistograms(VideoDevice* device, u32 operation, std::span<SurfaceBase
   const MultiDraw lists({to, RGBA32I, kNumberUint},
                         {.surfaces = from, .format = R32I, .numericClass = kClassInteger});
   const u32 fromWidth = from[0]->GetWidthInFormat(R32I), fromHeight = from[0]->height;
-  const FloatRect grid = FloatRect::FromSize((4 * width + 15) / 16, (height + rows - 1) / rows);
+  const FloatRect grid = FloatRect::FromSize((4 * width + 15) / 16, DivideUp(height, rows));
   return RunShaderDraw(
       device,
       {.operation = operation,
@@ -138,25 +139,25 @@ Result DrawMap(VideoDevice* device, u32 operation, i32 usageBit, const ColorTarg
 
 // --- Statistics
 
-Result RunShaderOp10(VideoDevice* device, SurfaceBase* least, SurfaceBase* greatest,
-                     SurfaceBase* luma, u32 width, u32 height) {
+Result MeasureLumaRange(VideoDevice* device, SurfaceBase* least, SurfaceBase* greatest,
+                        SurfaceBase* luma, u32 width, u32 height) {
   return ReduceToQuarter(device, 10, {SurfaceList{least, greatest}, R8}, {SurfaceList{luma}, RGBA8},
                          width, height);
 }
 
-Result RunShaderOp11(VideoDevice* device, SurfaceBase* least, SurfaceBase* greatest,
-                     SurfaceBase* fromLeast, SurfaceBase* fromGreatest, u32 width, u32 height) {
+Result MergeLumaRanges(VideoDevice* device, SurfaceBase* least, SurfaceBase* greatest,
+                       SurfaceBase* fromLeast, SurfaceBase* fromGreatest, u32 width, u32 height) {
   return ReduceToQuarter(device, 11, {SurfaceList{least, greatest}, R8},
                          {SurfaceList{fromLeast, fromGreatest}, RGBA8}, width, height);
 }
 
-Result RunShaderOp12(VideoDevice* device, std::span<SurfaceBase* const> sums, SurfaceBase* luma,
-                     u32 width, u32 height) {
+Result SumLuma(VideoDevice* device, std::span<SurfaceBase* const> sums, SurfaceBase* luma,
+               u32 width, u32 height) {
   return ReduceToQuarter(device, 12, {sums, R32F, kNumberFloat}, {SurfaceList{luma}, RGBA8}, width,
                          height);
 }
 
-Result RunShaderOp13(VideoDevice* device, std::span<SurfaceBase* const> sums,
+Result MergeLumaSums(VideoDevice* device, std::span<SurfaceBase* const> sums,
                      std::span<SurfaceBase* const> fromSums, u32 width, u32 height) {
   return ReduceToQuarter(device, 13, {sums, R32F, kNumberFloat}, {fromSums, RGBA32F}, width,
                          height);
@@ -164,8 +165,8 @@ Result RunShaderOp13(VideoDevice* device, std::span<SurfaceBase* const> sums,
 
 // --- Histograms
 
-Result RunShaderOp14(VideoDevice* device, std::span<SurfaceBase* const, 2> histograms,
-                     SurfaceBase* luma, const FloatRect& rect) {
+Result CountLumaLevels(VideoDevice* device, std::span<SurfaceBase* const, 2> histograms,
+                       SurfaceBase* luma, const FloatRect& rect) {
   if (!IsThere(luma)) return kResultFailed;
   const MultiDraw lists(
       {histograms, RGBA32I, kNumberUint},
@@ -183,33 +184,33 @@ Result RunShaderOp14(VideoDevice* device, std::span<SurfaceBase* const, 2> histo
   }
   const u32 width = TruncateTo<u32>(rect.right - rect.left);
   const u32 height = TruncateTo<u32>(rect.bottom - rect.top);
-  return RunShaderDraw(device,
-                       {.operation = 14,
-                        .usageBits = {18, -1},
-                        .textures = lists.GetTextures(),
-                        .pixelConstants = constants,
-                        .targets = lists.GetTargets(),
-                        .textureRect = &rect,
-                        .positionRect = FloatRect::FromSize((width + 15) / 16, (height + 7) / 8),
-                        .width = luma->width,
-                        .height = luma->height});
+  return RunShaderDraw(
+      device, {.operation = 14,
+               .usageBits = {18, -1},
+               .textures = lists.GetTextures(),
+               .pixelConstants = constants,
+               .targets = lists.GetTargets(),
+               .textureRect = &rect,
+               .positionRect = FloatRect::FromSize(DivideUp(width, 16), DivideUp(height, 8)),
+               .width = luma->width,
+               .height = luma->height});
 }
 
-Result RunShaderOp15(VideoDevice* device, std::span<SurfaceBase* const, 8> histograms,
-                     std::span<SurfaceBase* const, 2> from, u32 width, u32 height) {
+Result MergeHistograms4x8(VideoDevice* device, std::span<SurfaceBase* const, 8> histograms,
+                          std::span<SurfaceBase* const, 2> from, u32 width, u32 height) {
   return MergeHistograms(device, 15, histograms, from, width, height, 8);
 }
 
-Result RunShaderOp16(VideoDevice* device, std::span<SurfaceBase* const, 8> histograms,
-                     std::span<SurfaceBase* const, 8> from, u32 width, u32 height) {
+Result MergeHistograms4x4(VideoDevice* device, std::span<SurfaceBase* const, 8> histograms,
+                          std::span<SurfaceBase* const, 8> from, u32 width, u32 height) {
   return MergeHistograms(device, 16, histograms, from, width, height, 4);
 }
 
 // --- Contrast
 
-Result RunShaderOp17(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* curve,
-                     SurfaceBase* noiseOrNull, const FloatRect& rect, FloatPoint point,
-                     u32 counter) {
+Result ApplyLumaCurve(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* curve,
+                      SurfaceBase* noiseOrNull, const FloatRect& rect, FloatPoint point,
+                      u32 counter) {
   const ElementMapping mapping = MapInElements(*to, *luma, rect, point);
   const TextureInput textures[] = {
       {luma, {.format = RGBA8}},
@@ -231,8 +232,8 @@ Result RunShaderOp17(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, Su
                                 .height = mapping.height});
 }
 
-Result RunShaderOp18(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma, f32 gain,
-                     const FloatRect& rect, FloatPoint point) {
+Result ApplyChromaGain(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma, f32 gain,
+                       const FloatRect& rect, FloatPoint point) {
   constexpr f32 kStep = 2.0f / 4095, kMiddle = 1638;
   const ElementMapping mapping = MapInElements(*to, *chroma, rect, point);
   return RunShaderDraw(
@@ -248,9 +249,9 @@ Result RunShaderOp18(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma, 
                .height = mapping.height});
 }
 
-Result RunShaderOp19(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* curve, const FloatRect& rect, FloatPoint point,
-                     const ColorConversionMatrix& matrix, u32 counter) {
+Result ApplyRgbCurveToLuma(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                           SurfaceBase* chroma, SurfaceBase* curve, const FloatRect& rect,
+                           FloatPoint point, const ColorConversionMatrix& matrix, u32 counter) {
   const ElementMapping mapping = MapInElements(*to, *luma, rect, point);
   const IndexedEntry noise =
       counter != 0 ? Register(4, f32(mapping.width), f32(mapping.height), f32(counter))
@@ -258,18 +259,18 @@ Result RunShaderOp19(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, Su
   return ApplyCurveInRgb(device, 19, to, luma, chroma, curve, mapping, matrix, {&noise, 1});
 }
 
-Result RunShaderOp20(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* curve, const FloatRect& rect, FloatPoint point,
-                     const ColorConversionMatrix& matrix) {
+Result ApplyRgbCurveToChroma(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                             SurfaceBase* chroma, SurfaceBase* curve, const FloatRect& rect,
+                             FloatPoint point, const ColorConversionMatrix& matrix) {
   return ApplyCurveInRgb(device, 20, to, luma, chroma, curve,
                          MapInElements(*to, *chroma, rect, point), matrix, {});
 }
 
 // --- Detail and artefacts
 
-Result RunShaderOp33(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                     SurfaceBase* mosquitoMap, SurfaceBase* blockingMap,
-                     const ArtefactWeights& weights) {
+Result RemoveArtefacts(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                       SurfaceBase* mosquitoMap, SurfaceBase* blockingMap,
+                       const ArtefactWeights& weights) {
   constexpr u32 kSteps = 32, kFirstStep = 3;
   IndexedEntry constants[kFirstStep + kSteps] = {
       ReciprocalSize(0, from->width, from->height),
@@ -297,29 +298,29 @@ Result RunShaderOp33(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                .height = from->height});
 }
 
-Result RunShaderOp34(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
+Result StartMosquitoMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
   const f32 parameters[] = {a, b};
   return DrawMap(device, 34, 27, {to, to->format, kNumberUnorm}, {from}, WholeSurface(*to),
                  parameters);
 }
 
-Result RunShaderOp35(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
+Result FinishMosquitoMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
   const f32 parameters[] = {a, b};
   return DrawMap(device, 35, 27, {to, to->format, kNumberUnorm}, {from}, WholeSurface(*from),
                  parameters);
 }
 
-Result RunShaderOp66(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
+Result StartBlockMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
   return DrawMap(device, 66, 28, {to, R32F, kNumberFloat}, {from}, WholeSurface(*to));
 }
 
-Result RunShaderOp67(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 strength) {
+Result FinishBlockMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 strength) {
   return DrawMap(device, 67, 28, {to, to->format, kNumberUnorm}, {from, {.format = R32F}},
                  WholeSurface(*to), {&strength, 1});
 }
 
-Result RunShaderOp69(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                     const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint) {
+Result MakeAnaglyph(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                    const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint) {
   const FloatRect texels = {firstPoint.x, firstPoint.y, firstPoint.x + toRect.right - toRect.left,
                             firstPoint.y + toRect.bottom - toRect.top};
   const IndexedEntry shift = Register(4, (secondPoint.x - firstPoint.x) / f32(first->width),
@@ -334,8 +335,8 @@ Result RunShaderOp69(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, S
                                 .vertexEntries = {&shift, 1}});
 }
 
-Result DetailEnhancePass::Render(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                 const FloatRect& rect, FloatPoint point, f32 strength) {
+Result SharpenPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, const FloatRect& rect,
+                    FloatPoint point, f32 strength) {
   const ElementMapping mapping = MapInElements(*to, *from, rect, point);
   const f32 x = 1.0f / f32(mapping.width), y = 1.0f / f32(mapping.height);
   return RunShaderDraw(

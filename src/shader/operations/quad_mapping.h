@@ -7,6 +7,7 @@
 #include "core/video/color_conversion.h"
 #include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 
 // Rectangles and registers that many draws have in common.
 namespace roz {
@@ -22,7 +23,7 @@ constexpr FloatRect MapWithHalfTexel(const FloatRect& rect) {
 
 // One element for each four by four of a picture.
 constexpr FloatRect QuarterGrid(u32 width, u32 height) {
-  return FloatRect::FromSize((width + 3) / 4, (height + 3) / 4);
+  return FloatRect::FromSize(DivideUp(width, 4), DivideUp(height, 4));
 }
 
 // Whether the rows of a rectangle begin and end with whole elements of four bytes.

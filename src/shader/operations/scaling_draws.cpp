@@ -95,60 +95,62 @@ Result Reduce(VideoDevice* device, u32 operation, const ColorTarget& to, Texture
 
 // --- YUV to RGB
 
-Result RunShaderOp42(VideoDevice* device, ScalingFilterState& filter, SurfaceBase* to,
-                     SurfaceBase* luma, SurfaceBase* chroma, const FloatRect& toRect,
-                     const FloatRect& fromRect, u32 rotation) {
+Result ConvertNv12ToRgbFourTaps(VideoDevice* device, ScalingFilterState& filter, SurfaceBase* to,
+                                SurfaceBase* luma, SurfaceBase* chroma, const FloatRect& toRect,
+                                const FloatRect& fromRect, u32 rotation) {
   return DrawRgb(device, 42, to, {SampleLuma(luma, kFilterFourTap), SampleChroma(chroma)},
                  {toRect, fromRect, rotation}, filter.GetWords(toRect, fromRect));
 }
 
-Result RunShaderOp42B(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                      const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
+Result ConvertNv12ToRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                        SurfaceBase* chroma, const FloatRect& toRect, const FloatRect& fromRect,
+                        u32 rotation) {
   return DrawRgb(device, 42, to, {SampleLuma(luma), SampleChroma(chroma)},
                  {toRect, fromRect, rotation});
 }
 
-Result RunShaderOp42C(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
-                      const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
+Result ConvertYuy2ToRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
+                        const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
   return DrawRgb(device, 42, to, {SamplePair(yuy2, RG8, 0, 1), SamplePair(yuy2, RGBA8, 1, 3)},
                  {toRect, fromRect, rotation});
 }
 
-Result RunShaderOp42D(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
-                      const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
+Result ConvertUyvyToRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
+                        const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
   return DrawRgb(device, 42, to, {SamplePair(uyvy, RG8, 1, 0), SamplePair(uyvy, RGBA8, 0, 2)},
                  {toRect, fromRect, rotation});
 }
 
-Result RunShaderOp43(VideoDevice* device, ScalingFilterState& filter, SurfaceBase* to,
-                     SurfaceBase* luma, SurfaceBase* v, SurfaceBase* u, const FloatRect& toRect,
-                     const FloatRect& fromRect, u32 rotation) {
+Result ConvertYv12ToRgbFourTaps(VideoDevice* device, ScalingFilterState& filter, SurfaceBase* to,
+                                SurfaceBase* luma, SurfaceBase* v, SurfaceBase* u,
+                                const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
   return DrawRgb(device, 43, to, {SampleLuma(luma, kFilterFourTap), SampleLuma(u), SampleLuma(v)},
                  {toRect, fromRect, rotation}, filter.GetWords(toRect, fromRect));
 }
 
-Result RunShaderOp43B(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* v,
-                      SurfaceBase* u, const FloatRect& toRect, const FloatRect& fromRect,
-                      u32 rotation) {
+Result ConvertYv12ToRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* v,
+                        SurfaceBase* u, const FloatRect& toRect, const FloatRect& fromRect,
+                        u32 rotation) {
   return DrawRgb(device, 43, to, {SampleLuma(luma), SampleLuma(u), SampleLuma(v)},
                  {toRect, fromRect, rotation});
 }
 
 // --- With weights out of a texture
 
-Result RunShaderOp41(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, SurfaceBase* weights,
-                     const FloatRect& toRect, const FloatRect& fromRect) {
+Result ScaleYuvPlaneCubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                          SurfaceBase* weights, const FloatRect& toRect,
+                          const FloatRect& fromRect) {
   return ScalePlane(device, 41, to, from, weights, toRect, fromRect);
 }
 
-Result RunShaderOp47(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, SurfaceBase* weights,
+Result ScaleRgbCubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, SurfaceBase* weights,
                      const FloatRect& toRect, const FloatRect& fromRect) {
   return ScalePlane(device, 47, to, from, weights, toRect, fromRect);
 }
 
-Result RunShaderOp49(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* weights, const FloatRect& toRect, const FloatRect& fromRect,
-                     u32 rotation) {
+Result ConvertNv12ToRgbCubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                             SurfaceBase* chroma, SurfaceBase* weights, const FloatRect& toRect,
+                             const FloatRect& fromRect, u32 rotation) {
   const u32 width = luma->GetWidthInFormat(R8), height = luma->height;
   const FloatRect texels = luma->ScaleRectToPlane(fromRect, R8);
   return RunShaderDraw(
@@ -168,10 +170,11 @@ Result RunShaderOp49(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, Su
 }
 
 // Texels beyond the source's rectangle stay out of the filter.
-Result RunShaderOp40(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     SurfaceBase* weights, SurfaceFormat lumaFormat, SurfaceFormat chromaFormat,
-                     const FloatRect& toRect, const FloatRect& fromRect,
-                     const ColorConversionMatrix& matrix, u32 rotation, f32 alpha) {
+Result ConvertNv12ByMatrixCubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                                SurfaceBase* chroma, SurfaceBase* weights, SurfaceFormat lumaFormat,
+                                SurfaceFormat chromaFormat, const FloatRect& toRect,
+                                const FloatRect& fromRect, const ColorConversionMatrix& matrix,
+                                u32 rotation, f32 alpha) {
   const FloatPoint used = {std::min(fromRect.right, f32(luma->width)),
                            std::min(fromRect.bottom, f32(luma->height))};
   const u32 width = TruncateTo<u32>(used.x), height = TruncateTo<u32>(used.y);
@@ -201,9 +204,9 @@ Result RunShaderOp40(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, Su
 
 // --- Other layouts of the chroma
 
-Result RunShaderOp50(VideoDevice* device, SurfaceBase* toFirst, SurfaceBase* toSecond,
-                     SurfaceBase* chroma, const FloatRect& toRect, const FloatRect& fromRect,
-                     u32 rotation) {
+Result SplitChroma(VideoDevice* device, SurfaceBase* toFirst, SurfaceBase* toSecond,
+                   SurfaceBase* chroma, const FloatRect& toRect, const FloatRect& fromRect,
+                   u32 rotation) {
   const u32 width = chroma->GetWidthInFormat(RG8);
   const FloatRect texels = MapWithHalfTexel(chroma->ScaleRectToPlane(fromRect, RG8));
   return RunShaderDraw(device, {.operation = 50,
@@ -218,8 +221,9 @@ Result RunShaderOp50(VideoDevice* device, SurfaceBase* toFirst, SurfaceBase* toS
                                 .vertexEntries = Registers{GetStep({toRect, fromRect}, width)}});
 }
 
-Result RunShaderOp51(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     const FloatRect& toRect, const FloatRect& fromRect, u32 rotation) {
+Result ConvertNv12ToYuy2(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                         SurfaceBase* chroma, const FloatRect& toRect, const FloatRect& fromRect,
+                         u32 rotation) {
   const u32 width = luma->GetWidthInFormat(R8);
   const FloatRect texels = MapWithHalfTexel(luma->ScaleRectToPlane(fromRect, R8));
   return RunShaderDraw(device, {.operation = 51,
@@ -235,9 +239,9 @@ Result RunShaderOp51(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, Su
 
 // --- Stages of a strong reduction
 
-Result RunShaderOp62(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
-                     SurfaceBase* coefficients, const FloatRect& toRect, const FloatRect& fromRect,
-                     u32 rotation) {
+Result ReduceLuma(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                  SurfaceBase* coefficients, const FloatRect& toRect, const FloatRect& fromRect,
+                  u32 rotation) {
   const u32 width = luma->GetWidthInFormat(R8), height = luma->height;
   return Reduce(device, 62, {to, R8, kNumberUnorm},
                 {{luma, {.format = R8}}, {coefficients, {.format = RGBA32F}}}, toRect,
@@ -245,9 +249,9 @@ Result RunShaderOp62(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
                 ReciprocalSize(1, width, height));
 }
 
-Result RunShaderOp65(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma,
-                     SurfaceBase* coefficients, const FloatRect& toRect, const FloatRect& fromRect,
-                     u32 rotation) {
+Result ReduceChroma(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma,
+                    SurfaceBase* coefficients, const FloatRect& toRect, const FloatRect& fromRect,
+                    u32 rotation) {
   const u32 width = chroma->GetWidthInFormat(R8), height = chroma->height;
   return Reduce(device, 65, {to, RG8, kNumberUnorm},
                 {{chroma, {.format = R8}}, {coefficients, {.format = RGBA32F}}},
@@ -255,18 +259,18 @@ Result RunShaderOp65(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma,
                 Register(0, f32(width) * 0.5f, f32(height)), ReciprocalSize(1, width, height));
 }
 
-Result RunShaderOp63(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
-                     const FloatRect& toRect, const FloatRect& fromRect, u32 rotation,
-                     ReductionTuning tuning) {
+Result FinishReduction(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                       const FloatRect& toRect, const FloatRect& fromRect, u32 rotation,
+                       ReductionTuning tuning) {
   return Reduce(device, 63, {to, R8, kNumberUnorm}, {{luma, {.format = R8}}},
                 to->ScaleRectToPlane(toRect, R8), {toRect, fromRect, rotation},
                 ReciprocalSize(0, luma->GetWidthInFormat(R8), luma->height),
                 Register(1, tuning.a, tuning.b));
 }
 
-Result RunShaderOp64(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                     const FloatRect& toRect, const FloatRect& fromRect, u32 rotation,
-                     ReductionTuning tuning) {
+Result FinishReductionToYuy2(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                             SurfaceBase* chroma, const FloatRect& toRect,
+                             const FloatRect& fromRect, u32 rotation, ReductionTuning tuning) {
   const Placement placement = {toRect, fromRect, rotation};
   const u32 width = luma->GetWidthInFormat(R8);
   return Reduce(device, 64, {to, RGBA8, kNumberUnorm},

@@ -2,12 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-
-#include "core/device/video_device.h"
-#include "core/resource/resource_create_desc.h"
-#include "core/resource/video_resource.h"
-#include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
@@ -116,25 +110,6 @@ void ComputeCubicFilterWeights(f32 weights[4 * kCubicPhases], f32 sharpness) {
     const f64 sum = taps[0] + taps[1] + taps[2] + taps[3];
     for (const f64 tap : taps) *weights++ = f32(tap / sum);
   }
-}
-
-Result CreateCubicWeightTexture(VideoDevice* device, VideoResource** out) {
-  constexpr u32 kRows = 2;
-  f32 weights[4 * kCubicPhases];
-  Result result = device->CreateResource(out, std::size(weights), kRows, ResourceFormat::XRGB8888,
-                                         {.heapType = 5, .flags = kCreateHeapGiven});
-  if (result != kResultOk) return result;
-  result = (*out)->Lock(device, 0);
-  if (result != kResultOk) return result;
-
-  ComputeCubicFilterWeights(weights, kScalingSharpness);
-  const SurfaceBase& table = *(*out)->GetPlaneSet(kFrame)->GetPlane(0);
-  for (u32 row = 0; row < kRows; ++row) {
-    std::memcpy(table.cpuAddress + row * table.GetPitchInFormat(SurfaceFormat::R8), weights,
-                sizeof(weights));
-  }
-  (*out)->Unlock(device);
-  return kResultOk;
 }
 
 }  // namespace roz

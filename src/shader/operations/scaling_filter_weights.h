@@ -39,8 +39,4 @@ inline constexpr u32 kCubicPhases = 128;
 
 void ComputeCubicFilterWeights(f32 weights[4 * kCubicPhases], f32 sharpness);
 
-// The table, twice: in both rows of a texture. Once `out` is set, the caller destroys it, whatever
-// the result.
-Result CreateCubicWeightTexture(VideoDevice*, VideoResource** out);
-
 }  // namespace roz

@@ -123,21 +123,22 @@ Result RunShaderDispatch(VideoDevice* device, const ShaderDispatch& dispatch) {
 Result RunShaderDispatch(VideoDevice* device, const ShaderDispatchRow& row,
                          std::span<SurfaceBase* const> surfaces, u32 groupsX, u32 groupsY,
                          bool alternative) {
-  bool isComplete = true;
+  constexpr size_t kBlocks = 2;
+  bool isComplete = surfaces.size() >= kBlocks;
+  const size_t places = isComplete ? surfaces.size() - kBlocks : 0;
   const auto getSurface = [&](u8 place) {
-    SurfaceBase* const surface = place < surfaces.size() ? surfaces[place] : nullptr;
+    SurfaceBase* const surface = place < places ? surfaces[place] : nullptr;
     isComplete &= surface != nullptr;
     return surface;
   };
 
   constexpr u8 kNone = 0xFF;
-  SurfaceBase* constants[std::size(row.constants)];
+  SurfaceBase* constants[kBlocks + 1];
   TextureInput textures[std::size(row.textures)];
   BufferBinding buffers[std::size(row.buffers)];
   u32 constantCount = 0, textureCount = 0, bufferCount = 0;
-  for (const u8 place : row.constants) {
-    if (place != kNone) constants[constantCount++] = getSurface(place);
-  }
+  for (SurfaceBase* const block : surfaces.subspan(places)) constants[constantCount++] = block;
+  if (row.moreConstants != kNone) constants[constantCount++] = getSurface(row.moreConstants);
   for (const auto& texture : row.textures) {
     if (texture.place == kNone) continue;
     textures[textureCount++] = {getSurface(texture.place),

@@ -39,13 +39,13 @@ enum class CountRule : u8 { PitchHeight, WidthHeight, Fixed, PitchHeightAndHalf,
 // Texture0: a group for each 32 bytes by 32 rows.
 enum class GroupRule : u8 { Caller, One, Row, Column, Fixed, Texture0 };
 
-// A dispatch as constant data, beside its callers. A place is an index in the list of surfaces that
-// the caller hands over; 0xFF: none.
+// A dispatch as constant data. A place is an index in the list of surfaces that the caller hands
+// over; 0xFF: none. The list ends with the two blocks of constants, which no place names.
 struct ShaderDispatchRow {
   u16 operation = 0, alternative = 0;
   i8 usageBit = -1;
-  u8 constants[3] = {0, 1, 0xFF};
-  struct Texture {  // read as integers
+  u8 moreConstants = 0xFF;  // a place
+  struct Texture {          // read as integers
     u8 place = 0xFF;
     SurfaceFormat format = SurfaceFormat::None;
     u8 addressMode = 2, filter = 0;

@@ -1,11 +1,9 @@
 #include "shader/passes/field_deinterlacer.h"
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/motion_map_deinterlacer.h"
 #include "shader/passes/shader_deinterlace_pass.h"
 
@@ -14,15 +12,14 @@ namespace {
 
 struct Method {
   u32 filter, kernelFilter;  // for traces
-  std::unique_ptr<DeinterlacePass> (GpuFamilyFactory::*createLumaPass)(VideoDevice*);
-  DeinterlaceShader lumaFrame;
+  DeinterlaceShader luma, lumaFrame;
   FieldReach reach;
   bool takesRgb;
 };
 
 constexpr Method kMethods[] = {  // by FieldMethod
-    {21, 63, &GpuFamilyFactory::CreateBobPass, DeinterlaceShader::BobFrame, {0, 0}, true},
-    {20, 64, &GpuFamilyFactory::CreateMa1Pass, DeinterlaceShader::Ma1Frame, {1, 0}, false}};
+    {21, 63, DeinterlaceShader::Bob, DeinterlaceShader::BobFrame, {0, 0}, true},
+    {20, 64, DeinterlaceShader::Ma1, DeinterlaceShader::Ma1Frame, {1, 0}, false}};
 
 bool IsVideo(ResourceFormat format) {
   return format >= ResourceFormat::NV12Tiled && format <= ResourceFormat::UYVY;
@@ -51,9 +48,8 @@ void FieldDeinterlacer::GatherViews(PassFieldTable* out, VideoResource* output,
 
 Result FieldDeinterlacer::CreatePasses(VideoDevice* device) {
   if (lumaPass_ != nullptr) return kResultOk;
-  GpuFamilyFactory& factory = *device->shell->factory;
-  lumaPass_ = (factory.*kMethods[u32(method_)].createLumaPass)(device);
-  otherPass_ = factory.CreateBobPass(device);
+  lumaPass_ = CreateDeinterlacePass(*device, kMethods[u32(method_)].luma);
+  otherPass_ = CreateDeinterlacePass(*device, DeinterlaceShader::Bob);
   if (lumaPass_ != nullptr && otherPass_ != nullptr) return kResultOk;
   ReleaseResources(device);
   return kResultFailed;

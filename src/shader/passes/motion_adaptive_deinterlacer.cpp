@@ -6,8 +6,11 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu_variant.h"
+#include "vp/passes/kernel_deinterlacer.h"
 
 namespace roz {
 namespace {
@@ -15,7 +18,7 @@ namespace {
 constexpr u32 kFilter = 29, kCaf7yFilter = 34;  // for traces
 
 SurfaceBase* GetSurface(VideoResource* map) {
-  return map != nullptr ? map->GetPlaneSet(kFrame)->GetPlane(0) : nullptr;
+  return map != nullptr ? GetFramePlane(map, 0) : nullptr;
 }
 
 }  // namespace
@@ -112,11 +115,12 @@ Result MotionAdaptiveDeinterlacer::Prepare(VideoDevice* device, const SurfacePla
 }
 
 Result MotionAdaptiveDeinterlacer::CreatePasses(VideoDevice* device, bool isNv12) {
-  GpuFamilyFactory& factory = *device->shell->factory;
-  passes_.luma = method_ == MotionMethod::Ma2 ? factory.CreateMa2LumaPass(device)
-                                              : factory.CreateCaf7yPass(device);
-  passes_.chroma = isNv12 ? factory.CreateMa2ChromaPass(device) : factory.CreateBobPass(device);
-  passes_.motionMap = factory.CreateMotionMapPass(device);
+  const bool isMa2 = method_ == MotionMethod::Ma2;
+  passes_.luma =
+      CreateDeinterlacePass(*device, isMa2 ? DeinterlaceShader::Ma2Luma : DeinterlaceShader::Caf7y);
+  passes_.chroma = CreateDeinterlacePass(
+      *device, isNv12 ? DeinterlaceShader::Ma2Chroma : DeinterlaceShader::Bob);
+  passes_.motionMap = CreateDeinterlacePass(*device, DeinterlaceShader::MotionMap);
   return passes_.luma != nullptr && passes_.chroma != nullptr && passes_.motionMap != nullptr
              ? kResultOk
              : kResultFailed;
@@ -141,6 +145,14 @@ DeinterlacePass* MotionAdaptiveDeinterlacer::GetPass(u32 plane) {
   if (!singleSurface) return plane == 0 ? passes_.luma.get() : passes_.chroma.get();
   if (plane == 0) return &lumaFrame_;
   return chromaMaps_[0] != nullptr ? &chromaFrame_ : nullptr;
+}
+
+std::unique_ptr<Deinterlacer> CreateMotionAdaptiveDeinterlacer(const VideoDevice& device,
+                                                               MotionMethod method) {
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders)) {
+    return Make<KernelDeinterlacer>(method);
+  }
+  return Make<MotionAdaptiveDeinterlacer>(method);
 }
 
 }  // namespace roz

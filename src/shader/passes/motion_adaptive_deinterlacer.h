@@ -49,4 +49,7 @@ class MotionAdaptiveDeinterlacer : public MotionMapDeinterlacer {
       motionMapFrame_{DeinterlaceShader::MotionMapFrame};
 };
 
+// With shaders or kernels, as the device does it.
+std::unique_ptr<Deinterlacer> CreateMotionAdaptiveDeinterlacer(const VideoDevice&, MotionMethod);
+
 }  // namespace roz

@@ -39,10 +39,6 @@ bool TakesFormats(const VideoResource& to, const VideoResource& from) {
           to.format == ResourceFormat::YUY2);
 }
 
-SurfaceBase* GetPlane(VideoResource* picture, u32 plane) {
-  return picture->GetPlaneSet(kFrame)->GetPlane(plane);
-}
-
 struct FilterWeights {
   f32 gain, middle, highest;
 };
@@ -151,7 +147,7 @@ Result MultiStageShaderPass::FillCoefficients(VideoDevice* device, Stage* stage,
   if (stage->coefficients == nullptr) {
     const Result result =
         device->CreateResource(&stage->coefficients, kPhases, 4, ResourceFormat::X32B32G32R32F,
-                               {.heapType = 5, .flags = kCreateHeapGiven});
+                               {.heapType = kHeapPreferLocal, .flags = kCreateHeapGiven});
     if (result != kResultOk) return result;
   } else if (!haveChanged) {
     return kResultOk;
@@ -165,7 +161,7 @@ Result MultiStageShaderPass::FillCoefficients(VideoDevice* device, Stage* stage,
     const char* const(&names)[3] = kWeightNames[isLast][direction];
     const f32 middle = isLast ? parameters.lastMiddle : parameters.firstMiddle;
     const f32 highest = isLast ? parameters.lastHighest : parameters.firstHighest;
-    WriteTaps(*GetPlane(stage->coefficients, 0), 2 * direction,
+    WriteTaps(*GetFramePlane(stage->coefficients, 0), 2 * direction,
               {Tune(*device, names[0], 1.0f), Tune(*device, names[1], middle),
                Tune(*device, names[2], highest)});
   }
@@ -181,8 +177,8 @@ struct MultiStageShaderPass::Input {
   FloatRect rect, chromaRect;
 
   Input(VideoResource* picture, const FloatRect& rect)
-      : luma(GetPlane(picture, 0)),
-        chroma(GetPlane(picture, 1)),
+      : luma(GetFramePlane(picture, 0)),
+        chroma(GetFramePlane(picture, 1)),
         rect(rect),
         chromaRect(chroma->ScaleRectToSurface(rect)) {}
 };
@@ -195,37 +191,37 @@ Result MultiStageShaderPass::RunStages(VideoDevice* device, VideoResource* to, V
   Result result = kResultOk;
   if (first_.picture != nullptr) {
     const Input half(first_.picture, {0, 0, first_.width, first_.height});
-    SurfaceBase* const coefficients = GetPlane(first_.coefficients, 0);
-    result = RunShaderOp62(device, half.luma, input.luma, coefficients, half.rect, input.rect, 0);
+    SurfaceBase* const coefficients = GetFramePlane(first_.coefficients, 0);
+    result = ReduceLuma(device, half.luma, input.luma, coefficients, half.rect, input.rect, 0);
     if (result != kResultOk) return result;
-    result = RunShaderOp65(device, half.chroma, input.chroma, coefficients, half.chromaRect,
-                           input.chromaRect, 0);
+    result = ReduceChroma(device, half.chroma, input.chroma, coefficients, half.chromaRect,
+                          input.chromaRect, 0);
     if (result != kResultOk) return result;
     input = half;
   }
 
   // The chroma of NV12 is done with this stage, so it goes where it belongs.
   const Input last(last_.picture, {0, 0, last_.width, last_.height});
-  SurfaceBase* const coefficients = GetPlane(last_.coefficients, 0);
-  result =
-      RunShaderOp62(device, last.luma, input.luma, coefficients, last.rect, input.rect, rotation);
+  SurfaceBase* const coefficients = GetFramePlane(last_.coefficients, 0);
+  result = ReduceLuma(device, last.luma, input.luma, coefficients, last.rect, input.rect, rotation);
   if (result != kResultOk) return result;
   const bool isNv12 = to->format == ResourceFormat::NV12;
-  result = RunShaderOp65(device, isNv12 ? GetPlane(to, 1) : last.chroma, input.chroma, coefficients,
-                         isNv12 ? toChromaRect : last.chromaRect, input.chromaRect, rotation);
+  result =
+      ReduceChroma(device, isNv12 ? GetFramePlane(to, 1) : last.chroma, input.chroma, coefficients,
+                   isNv12 ? toChromaRect : last.chromaRect, input.chromaRect, rotation);
   if (result != kResultOk) return result;
 
   const ReductionTuning tuning = {
       Tune(*device, ROZ_TWEAK("DownscaleHorizontalSharpening"), horizontal_.sharpening),
       Tune(*device, ROZ_TWEAK("DownscaleVerticalSharpening"), vertical_.sharpening)};
   if (to->format == ResourceFormat::YUY2) {
-    return RunShaderOp64(device, GetPlane(to, 0), last.luma, last.chroma, toRect, last.rect, 0,
-                         tuning);
+    return FinishReductionToYuy2(device, GetFramePlane(to, 0), last.luma, last.chroma, toRect,
+                                 last.rect, 0, tuning);
   }
-  result = RunShaderOp63(device, GetPlane(to, 0), last.luma, toRect, last.rect, 0, tuning);
+  result = FinishReduction(device, GetFramePlane(to, 0), last.luma, toRect, last.rect, 0, tuning);
   if (result != kResultOk || isNv12) return result;
-  return RunShaderOp50(device, GetPlane(to, 1), GetPlane(to, 2), last.chroma, toChromaRect,
-                       last.chromaRect, 0);
+  return SplitChroma(device, GetFramePlane(to, 1), GetFramePlane(to, 2), last.chroma, toChromaRect,
+                     last.chromaRect, 0);
 }
 
 }  // namespace roz

@@ -19,9 +19,9 @@ Result OverlayBlendPass::Run(VideoDevice* device, VideoResource* from, VideoReso
   if (copied != kResultOk) return kResultFailed;
 
   const SurfacePlanes& target = *to->GetPlaneSet(kFrame);
-  const Result blended = RunShaderOp25OnPlanes(
-      device, target.GetPlane(0), target.GetPlane(1), overlay->GetPlaneSet(kFrame)->GetPlane(0),
-      {.size = rects.to, .fromRect = rects.overlayFrom, .toRect = rects.overlayTo});
+  const Result blended = BlendAyuvOverNv12(
+      device, target.GetPlane(0), target.GetPlane(1), GetFramePlane(overlay, 0),
+      {.size = rects.to, .fromRect = rects.overlayFrom, .toRect = rects.overlayTo}, 25);
   return blended == kResultOk ? kResultOk : kResultFailed;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "shader/passes/deinterlace_pass.h"
 
 namespace roz {
@@ -33,5 +35,8 @@ class ShaderDeinterlacePass : public DeinterlacePass {
  private:
   const DeinterlaceShader shader_;
 };
+
+// The same step as a kernel where the device uses them. Only steps that write fields have one.
+std::unique_ptr<DeinterlacePass> CreateDeinterlacePass(const VideoDevice&, DeinterlaceShader);
 
 }  // namespace roz

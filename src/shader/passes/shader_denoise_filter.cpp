@@ -2,16 +2,20 @@
 
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "gpu/family/gpu_variant.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/compute_denoise_filter.h"
 #include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 
@@ -196,8 +200,9 @@ Result ShaderDenoiseFilter::EnsureHistory(VideoDevice* device, VideoResource** p
   }
   const u32 flags = isProtected ? kCreateProtected : kCreateHeapGiven;
   for (u32 i = 0; i < count; ++i) {
-    const Result result = device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
-                                                 {.heapType = 6, .flags = flags});
+    const Result result =
+        device->CreateResource(&pictures[i], width, height, ResourceFormat::NV12,
+                               {.heapType = kHeapPreferInvisible, .flags = flags});
     if (result != kResultOk) {
       ReleaseResources(device);
       return result;
@@ -220,13 +225,19 @@ Result ShaderDenoiseFilter::Blend(BlendFunction blend, VideoDevice* device,
 Result ShaderDenoiseFilter::BlendPlane(VideoDevice* device, SurfaceBase* output,
                                        SurfaceBase* current, SurfaceBase* reference, f32 strength,
                                        u32) {
-  return RunShaderOp32(device, output, current, reference, strength);
+  return MeasureDifference(device, output, current, reference, strength);
 }
 
 Result ShaderDenoiseFilter::BlendPlaneToOutput(VideoDevice* device, SurfaceBase* output,
                                                SurfaceBase* current, SurfaceBase* reference,
                                                f32 strength, u32) {
-  return RunShaderOp31(device, output, current, reference, strength);
+  return UpdateDifference(device, output, current, reference, strength);
+}
+
+std::unique_ptr<ShaderDenoiseFilter> CreateShaderDenoiseFilter(const VideoDevice& device) {
+  if (UsesComputePasses(*device.shell, kSetting_EnableOCLShaders))
+    return Make<ComputeDenoiseFilter>();
+  return Make<ShaderDenoiseFilter>();
 }
 
 }  // namespace roz

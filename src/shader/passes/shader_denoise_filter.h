@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -64,5 +66,8 @@ class ShaderDenoiseFilter : public RootObject {
   VideoResource* frame_ = nullptr;
   bool isFrameValid_ = false;
 };
+
+// With shaders or kernels, as the device does it.
+std::unique_ptr<ShaderDenoiseFilter> CreateShaderDenoiseFilter(const VideoDevice&);
 
 }  // namespace roz

@@ -52,8 +52,8 @@ Result TemporalMixPass::Run(VideoDevice* device, VideoResource* picture) {
   SurfacePlanes* const before = history_->GetPlaneSet(kFrame);
   if (now == nullptr || now->GetPlane(0) == nullptr) return kResultFailed;
   if (isValid_) {
-    return RunShaderOp48(device, now->GetPlane(0), now->GetPlane(0), before->GetPlane(0),
-                         GetWeight(*device));
+    return MixWithHistory(device, now->GetPlane(0), now->GetPlane(0), before->GetPlane(0),
+                          GetWeight(*device));
   }
   const Result copied = device->surfaceBlitter->CopyRect(device, before, now);
   isValid_ = copied == kResultOk;

@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "platform/rounding.h"
 #include "shader/engine/shader_registers.h"
 #include "shader/tables/graphics_rows.h"
 #include "shader/tables/program_images.h"
@@ -218,7 +219,7 @@ class TableData {
     compute.userElements = kComputeElements[row.layout];
     if (row.layout == kSampledToOne)
       compute.userElements.elements[2].index = row.bufferSlots.slots[0];
-    const u32 localUnits = (row.localBytes + traits.localUnit - 1) / traits.localUnit;
+    const u32 localUnits = DivideUp(row.localBytes, traits.localUnit);
     const u32 control = row.control | localUnits << 15 | compute.userElements.GetExtent() << 1 |
                         (row.scratchWords != 0);
     Set(compute.registers, {{kRegComputeResources, row.resources},

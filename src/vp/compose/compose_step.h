@@ -13,6 +13,8 @@
 
 namespace roz {
 
+class PcomBltRequestList;
+
 // --- What is planned, once for each layout
 
 inline constexpr u32 kMaxStepInputs = 5;

@@ -6,6 +6,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/resource/work_surface.h"
 #include "core/root_object.h"
 #include "core/video/color_conversion.h"
 #include "vp/compose/blt_request.h"
@@ -13,7 +14,6 @@
 #include "vp/compose/compose_step.h"
 #include "vp/compose/frame_layout.h"
 #include "vp/compose/stream_history.h"
-#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 
@@ -189,5 +189,8 @@ class PcomComposer : public RootObject {
   std::unique_ptr<ComposeViewsPass> viewsPass_;
   std::unique_ptr<AnaglyphPass> anaglyphPass_;
 };
+
+// With shaders or kernels, as the device does it.
+std::unique_ptr<PcomComposer> CreatePcomComposer(const VideoDevice&);
 
 }  // namespace roz

@@ -9,6 +9,8 @@
 
 namespace roz {
 
+class PcomBltRequestList;
+
 // All of a picture that the planned steps depend on. While it stays the same, so do they.
 struct PictureLayout {
   u32 width = 0, height = 0, chromaSiting = 0;

@@ -8,6 +8,8 @@
 
 namespace roz {
 
+class PcomBltRequestList;
+
 struct RegionLayer {
   u32 layer = 0;     // in the list of requests
   FloatRect source;  // what of it is seen here

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "core/forward.h"
+#include "core/resource/work_surface.h"
 #include "core/video/descriptors.h"
-#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 

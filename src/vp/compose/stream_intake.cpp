@@ -13,10 +13,6 @@
 namespace roz {
 namespace {
 
-constexpr u32 FourCc(const char (&code)[5]) {
-  return u32(u8(code[0])) | u32(u8(code[1])) << 8 | u32(u8(code[2])) << 16 | u32(u8(code[3])) << 24;
-}
-
 bool IsVideo(const PcomStreamEntry& entry) {
   return entry.kind == kPcomMainVideo || entry.kind == kPcomSubVideo;
 }
@@ -205,7 +201,7 @@ u32 PcomComposer::UploadLayer(VideoDevice* device, Upload* upload, const PcomStr
   const auto* const described = reinterpret_cast<const PcomSystemLayer*>(entry.surface);
   if (described == nullptr) return kPcomInvalidArgument;
   const PcomSystemLayer layer = *described;
-  if (layer.fourcc != FourCc("ARGB")) return kPcomFailed;
+  if (layer.fourcc != MakeFourCc("ARGB")) return kPcomFailed;
   if (layer.pixels == nullptr || layer.width == 0 || layer.height == 0 || layer.width > kMaxSide ||
       layer.height > kMaxSide) {
     return kPcomInvalidArgument;

@@ -9,28 +9,31 @@
 
 namespace roz {
 
-// The GPU reads surfaces of somebody else, who may touch them again only afterwards.
+// The GPU reads surfaces of somebody else, who may touch them again only afterwards: what reads
+// them is handed over at the end.
 class SurfaceUse {
  public:
   // `list` is only memory that the caller keeps from frame to frame.
   SurfaceUse(VideoDevice* device, std::vector<VideoResource*>* list)
-      : context_(*device->GetWriter(kEngineMain)->context), surfaces_(*list) {
+      : device_(device), writer_(*device->GetWriter(kEngineMain)), surfaces_(*list) {
     surfaces_.clear();
   }
   ~SurfaceUse() {
-    for (VideoResource* const surface : surfaces_) context_.SignalSecondFence(surface);
+    writer_.FinishFrame(device_);
+    for (VideoResource* const surface : surfaces_) writer_.context->SignalSecondFence(surface);
   }
   SurfaceUse(const SurfaceUse&) = delete;
   SurfaceUse& operator=(const SurfaceUse&) = delete;
 
   void Begin(VideoResource* surface) {
     if (surface == nullptr) return;
-    context_.WaitFirstFence(surface);
+    writer_.context->WaitFirstFence(surface);
     surfaces_.push_back(surface);
   }
 
  private:
-  DeviceContext& context_;
+  VideoDevice* const device_;
+  CommandWriter& writer_;
   std::vector<VideoResource*>& surfaces_;
 };
 

@@ -2,6 +2,7 @@
 
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
@@ -21,10 +22,10 @@ constexpr u32 kLookupTag = 19, kBlueStretchTag = 26;
 
 Result ChromaLutFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                 VideoResource* luma, const FloatRect& rect, FloatPoint point) {
-  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
-  SurfaceBase* const fromLuma = KnvFindSurfacePlane(luma, 0);
-  SurfaceBase* const fromChroma = KnvFindSurfacePlane(from, 1);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const toChroma = GetFramePlane(to, 1);
+  SurfaceBase* const fromLuma = GetFramePlane(luma, 0);
+  SurfaceBase* const fromChroma = GetFramePlane(from, 1);
   if (device == nullptr || toLuma == nullptr || toChroma == nullptr || fromLuma == nullptr ||
       fromChroma == nullptr || !to->IsNv12Family() || !from->IsNv12Family()) {
     return kResultFailed;

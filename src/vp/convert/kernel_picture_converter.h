@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/resource/work_surface.h"
 #include "vp/convert/picture_converter.h"
-#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -62,5 +64,8 @@ class PictureConverter : public RootObject {
 
   VideoResource* vertices_ = nullptr;  // of the last conversion to NV12
 };
+
+// With shaders or kernels, as the device does it.
+std::unique_ptr<PictureConverter> CreatePictureConverter(const VideoDevice&);
 
 }  // namespace roz

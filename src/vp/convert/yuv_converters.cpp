@@ -1,17 +1,19 @@
 #include "vp/convert/yuv_converters.h"
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
 #include "vp/kernels/conversion_kernels.h"
 #include "vp/picture_size.h"
+#include "vp/scale/filter_table.h"
 
 namespace roz {
 
-void ShaderYuvConverter::ReleaseResources(VideoDevice* device) {
-  if (weights_ != nullptr) device->DestroyResource(weights_);
-  weights_ = nullptr;
+void ShaderYuvConverter::ReleaseResources(VideoDevice*) {
+  weights_.Release();
+  hasWeights_ = false;
 }
 
 Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
@@ -25,29 +27,27 @@ Result ShaderYuvConverter::Execute(VideoDevice* device, VideoResource* to, Video
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
   if (target == nullptr || source == nullptr) return kResultFailed;
   if (from->format == ResourceFormat::YV12) {
-    return RunShaderOp43B(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
-                          source->GetPlane(2), toRect, fromRect, 0);
+    return ConvertYv12ToRgb(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
+                            source->GetPlane(2), toRect, fromRect, 0);
   }
   if (!needsTable) return helper_.Execute(device, to, from, toRect, fromRect);
-  if (weights_ == nullptr) {
-    const Result result = CreateCubicWeightTexture(device, &weights_);
-    if (result != kResultOk) {
-      ReleaseResources(device);
-      return result;
-    }
+  if (!hasWeights_) {
+    const Result result = FillCubicFilterTable(device, &weights_);
+    if (result != kResultOk) return result;
+    hasWeights_ = true;
   }
-  return RunShaderOp49(device, target->GetPlane(0), source->GetPlane(0), source->GetPlane(1),
-                       weights_->GetPlaneSet(kFrame)->GetPlane(0), toRect, fromRect, 0);
+  return ConvertNv12ToRgbCubic(device, target->GetPlane(0), source->GetPlane(0),
+                               source->GetPlane(1), weights_.GetPlane(), toRect, fromRect, 0);
 }
 
 Result Nv12ToYuy2Converter::Execute(VideoDevice* device, VideoResource* to, VideoResource* from,
                                     const FloatRect& toRect, const FloatRect& fromRect) {
   if (from->format != ResourceFormat::NV12 || to->format != ResourceFormat::YUY2) {
-    return RenderHelperFilter().Execute(device, to, from, toRect, fromRect);
+    return YuvLayoutConverter().Execute(device, to, from, toRect, fromRect);
   }
   SurfacePlanes* const source = from->GetPlaneSet(kFrame);
-  return LaunchNv12ToYuy2Conversion(device, to->GetPlaneSet(kFrame)->GetPlane(0),
-                                    source->GetPlane(0), source->GetPlane(1), toRect, fromRect);
+  return LaunchNv12ToYuy2Conversion(device, GetFramePlane(to, 0), source->GetPlane(0),
+                                    source->GetPlane(1), toRect, fromRect);
 }
 
 }  // namespace roz

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "vp/processor/passes/render_helper_filter.h"
+#include "core/resource/work_surface.h"
+#include "vp/processor/passes/yuv_layout_converter.h"
 
 namespace roz {
 
@@ -12,8 +13,9 @@ class ShaderYuvConverter : public YuvConverter {
                  const FloatRect& fromRect) override;
 
  private:
-  VideoResource* weights_ = nullptr;
-  RenderHelperFilter helper_;
+  WorkSurface weights_;
+  bool hasWeights_ = false;
+  YuvLayoutConverter helper_;
 };
 
 // For the others. They have a kernel for NV12 to YUY2.

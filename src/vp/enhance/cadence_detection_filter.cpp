@@ -23,7 +23,7 @@ Result CadenceDetectionFilter::CreateResults(VideoDevice* device) {
   constexpr u32 zeros[3] = {};
   for (WorkSurface& results : results_) {
     if (results.Get() != nullptr) continue;
-    constexpr ResourceCreateDesc kReadBack = {.heapType = 5, .accessKind = 2};
+    constexpr ResourceCreateDesc kReadBack = {.heapType = kHeapPreferLocal, .accessKind = 2};
     Result result = results.Ensure(device, 8, 1, ResourceFormat::ARGB8888, kReadBack);
     if (result == kResultOk) result = WriteBuffer(device, results.Get(), 0, zeros, sizeof zeros);
     if (result != kResultOk) {

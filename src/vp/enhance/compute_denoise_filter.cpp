@@ -1,6 +1,7 @@
 #include "vp/enhance/compute_denoise_filter.h"
 
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -42,7 +43,7 @@ Result Launch(VideoDevice* device, Kernel kernel, SurfaceBase* output, SurfaceBa
     const u32 nextLine = current->fieldKind == kFrame ? 1 : 2;
     AddValues(launch, firstLine, nextLine);
   }
-  const u32 global[] = {((width + 3) / 4 + 7) & ~7u, (height + 7) & ~7u, 1};
+  const u32 global[] = {RoundUp(DivideUp(width, 4), 8), RoundUp(height, 8), 1};
   const u32 local[] = {8, 8, 1};
   return launch.Run(3, global, local) ? kResultOk : kResultFailed;
 }

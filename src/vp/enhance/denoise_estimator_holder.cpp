@@ -4,7 +4,8 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "core/make.h"
+#include "gpu/family/gpu.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 
 namespace roz {
@@ -16,7 +17,8 @@ DenoiseEstimatorHolder::~DenoiseEstimatorHolder() {
 }
 
 DenoiseStrengthEstimator* DenoiseEstimatorHolder::Get(VideoDevice* device) {
-  if (object_ == nullptr) object_ = device->shell->factory->CreateDenoiseStrengthEstimator();
+  const bool hasShaders = !device->shell->gpu->hasOnlyKernels;
+  if (object_ == nullptr && hasShaders) object_ = Make<DenoiseStrengthEstimator>();
   if (object_ == nullptr) ROZ_LOG(kLogPictureAnalysis);
   return object_.get();
 }

@@ -9,12 +9,13 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "shader/pipeline/pass_constants.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -45,9 +46,9 @@ bool WantsEstimate(const VideoDevice& device) {
 }  // namespace
 
 DenoiseStrengthEstimator::DenoiseStrengthEstimator()
-    : differencePass_(kShaderOp127, true),
-      rowPass_(kShaderOp128, true),
-      sumPass_(kShaderOp129, true) {}
+    : differencePass_(kComparePictures, true),
+      rowPass_(kSumDifferenceRows, true),
+      sumPass_(kSumDifferences, true) {}
 
 void DenoiseStrengthEstimator::ReleaseResources(VideoDevice* device) {
   for (WorkSurface& result : results_) {
@@ -107,10 +108,11 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
   Result result = kResultOk;
   for (WorkSurface& surface : results_) {
     if (result == kResultOk) {
-      result = surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+      result =
+          surface.Ensure(device, 2, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
     }
     if (result == kResultOk) result = surface.Get()->Lock(device, 0);
-    if (result == kResultOk) ClearPassSurfaceMemory(surface.Get());
+    if (result == kResultOk) ClearLockedBuffer(surface.Get());
   }
   const struct {
     WorkSurface& surface;
@@ -129,12 +131,10 @@ Result DenoiseStrengthEstimator::CreateResources(VideoDevice* device, bool isPro
 }
 
 Result DenoiseStrengthEstimator::SetConstants(VideoDevice* device) {
-  const u32 groupsAcross = (width_ + kColumns - 1) / kColumns;
-  const u32 groupsDown = (height_ + kRowsPerGroup - 1) / kRowsPerGroup;
-  const f32 stepX = 1.0f / f32(width_), stepY = 1.0f / f32(height_);
-  const ConstantWord sizes[] = {{0, width_}, {4, height_}, {8, 1u},      {16, stepX},
-                                {20, stepY}, {24, 1.0f},   {32, width_}, {36, height_},
-                                {40, 1u},    {48, stepX},  {52, stepY},  {56, 1.0f}};
+  const u32 groupsAcross = DivideUp(width_, kColumns);
+  const u32 groupsDown = DivideUp(height_, kRowsPerGroup);
+  const ConstantWords sizes =
+      ConstantWords().AddSize(0, width_, height_).AddSize(32, width_, height_);
   Result result = differencePass_.SetThreads(device, groupsAcross * kThreads, groupsDown);
   if (result == kResultOk) result = differencePass_.SetConstants(device, sizes);
   if (result == kResultOk) result = rowPass_.SetThreads(device, kThreads, height_);

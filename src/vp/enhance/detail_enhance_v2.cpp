@@ -25,11 +25,6 @@ namespace {
 constexpr u32 kSide = 11;
 constexpr u32 kSimpleMode = 2, kAdvancedMode = 4;  // bits of the feature
 
-u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
-  const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
-}
-
 }  // namespace
 
 void BuildLoGKernel11x11(std::span<f32, 121> out, f32 sigma) {
@@ -60,13 +55,13 @@ void DetailEnhanceV2::ReleaseResources(VideoDevice*) {
 Result DetailEnhanceV2::Prepare(VideoDevice* device, const VideoResource& from) {
   for (WorkSurface* const surface : {&map_, &maximum_, &minimum_}) {
     const Result result = surface->EnsureFor(device, from, from.width, from.height,
-                                             ResourceFormat::X8, {.heapType = 5});
+                                             ResourceFormat::X8, {.heapType = kHeapPreferLocal});
     if (result != kResultOk) return result;
   }
   const f32 sigma = Tune(*device, ROZ_TWEAK("DetailSigma"), 0.35f);
   if (sigma == sigma_) return kResultOk;
   const Result result = coefficients_.Ensure(device, 4 * kSide * kSide, 1, ResourceFormat::XRGB8888,
-                                             {.heapType = 5, .accessKind = 2});
+                                             {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (result != kResultOk) return result;
   f32 table[kSide * kSide];
   BuildLoGKernel11x11(table, sigma);

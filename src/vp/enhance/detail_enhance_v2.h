@@ -3,7 +3,7 @@
 #include <span>
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 

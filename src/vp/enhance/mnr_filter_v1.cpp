@@ -14,6 +14,7 @@
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "platform/rounding.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/passes/picture_kernels.h"
 
@@ -34,7 +35,7 @@ std::array<f32, kTableEntries> MakeSigmoid() {
 Result MakeTable(VideoDevice* device, WorkSurface* surface,
                  const std::array<f32, kTableEntries>& table) {
   const Result result = surface->Ensure(device, kTableEntries, 1, ResourceFormat::XRGB8888,
-                                        {.heapType = 5, .accessKind = 2});
+                                        {.heapType = kHeapPreferLocal, .accessKind = 2});
   return result == kResultOk
              ? WriteBuffer(device, surface->Get(), kLockRewrite, table.data(), sizeof table)
              : result;
@@ -57,7 +58,7 @@ void MnrFilterV1::ReleaseResources(VideoDevice*) {
 }
 
 Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
-  const u32 across = (to.width + 3) / 4, down = (to.height + 3) / 4;
+  const u32 across = DivideUp(to.width, 4), down = DivideUp(to.height, 4);
   if (isReady_ && across == blocksAcross_ && down == blocksDown_ &&
       blocks_.Get()->protectedContent == to.protectedContent) {
     return kResultOk;
@@ -69,7 +70,8 @@ Result MnrFilterV1::Prepare(VideoDevice* device, const VideoResource& to) {
   Result result = kResultOk;
   const auto make = [&](WorkSurface* surface, u32 width, u32 height, ResourceFormat format) {
     if (result == kResultOk) {
-      result = surface->EnsureFor(device, to, width, height, format, {.heapType = 5});
+      result =
+          surface->EnsureFor(device, to, width, height, format, {.heapType = kHeapPreferLocal});
     }
   };
   for (WorkSurface* const map : {&found_[0], &found_[1], &state_, &blurred_[0], &blurred_[1]}) {

@@ -2,12 +2,12 @@
 
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
-#include "vp/enhance/passes/picture_shaders.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 
 TwoPassShaderFilter::TwoPassShaderFilter()
-    : firstPass_(kShaderOp135, true), secondPass_(kShaderOp151, true) {}
+    : firstPass_(kSmoothSurfaceFirst, true), secondPass_(kSmoothSurfaceSecond, true) {}
 
 void TwoPassShaderFilter::ReleaseResources(VideoDevice*) {
   firstPass_.Release();
@@ -23,8 +23,8 @@ Result TwoPassShaderFilter::Execute(VideoDevice* device, VideoResource* surface,
   Result result = kResultOk;
   if (held == nullptr || held->width < surface->width || held->height < surface->height ||
       held->format != surface->format) {
-    result =
-        copy_.Ensure(device, surface->width, surface->height, surface->format, {.heapType = 5});
+    result = copy_.Ensure(device, surface->width, surface->height, surface->format,
+                          {.heapType = kHeapPreferLocal});
   }
   for (ShaderPass* const pass : {&firstPass_, &secondPass_}) {
     if (result == kResultOk) result = pass->SetThreads(device, width, height);

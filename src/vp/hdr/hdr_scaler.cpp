@@ -16,7 +16,7 @@ namespace roz {
 namespace {
 
 constexpr u32 kToneCurve = 2;  // among the tables
-constexpr ResourceCreateDesc kConstants = {.heapType = 5, .accessKind = 2};
+constexpr ResourceCreateDesc kConstants = {.heapType = kHeapPreferLocal, .accessKind = 2};
 
 // What a group keeps of the source: from RGB its columns and what the taps need beside them, from
 // P010 its rows.

@@ -13,7 +13,7 @@ Result MatrixBuffer::Write(VideoDevice* device, const f32 rows[12]) {
   if (isWritten_ && std::memcmp(rows, rows_, sizeof(rows_)) == 0) return kResultOk;
   isWritten_ = false;
   Result result = surface_.Ensure(device, kWidth, 1, ResourceFormat::XRGB8888,
-                                  {.heapType = 5, .accessKind = 2});
+                                  {.heapType = kHeapPreferLocal, .accessKind = 2});
   if (result == kResultOk) {
     result = WriteBuffer(device, surface_.Get(), kLockRewrite, rows, sizeof(rows_));
   }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 

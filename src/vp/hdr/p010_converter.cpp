@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "capability/debugtext/debug_text.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/video/color_conversion.h"
 #include "core/video/fast_math.h"
 #include "core/video/hdr_metadata.h"
@@ -27,7 +28,7 @@ Result P010ToRGBF16::Run(VideoDevice* device, VideoResource* to, VideoResource* 
     threads_.tileBytes = u32(std::min(columns, kMostColumns)) * 64;
     threads_.localBytes = threads_.tileBytes + 256;
     Result result = coefficients_.Ensure(device, kCoefficientCount, 1, ResourceFormat::XRGB8888,
-                                         {.heapType = 5, .accessKind = 2});
+                                         {.heapType = kHeapPreferLocal, .accessKind = 2});
     if (result == kResultOk) {
       result = FillCoefficientTable(device, coefficients_.Get(), 4, 128, threads_.ratios.x);
     }

@@ -2,8 +2,9 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -29,15 +30,15 @@ constexpr Row kRows[] = {  // by DeinterlaceKernel
     {55, {{1}, {0}, {3}, {7}, {5}, {6}, {11}}, Tail::LinesThenPoint},
     {54, {{1}, {0}, {3}, {7}, {5}, {6}}, Tail::Lines}};
 
-// Later families read single samples, the others four bytes at a time.
+// Some kernels read single samples, the others four bytes at a time.
 struct Elements {
   KnvImageFormat format = kFourChannels;
   SurfaceFormat element = SurfaceFormat::RGBA8;
   u32 bytes = 4;
 };
 
-Elements ChooseElements(DeinterlaceKernel kernel, GpuVariant variant, u32 plane) {
-  if (variant < GpuVariant::k143a || kernel == DeinterlaceKernel::MotionMap) return {};
+Elements ChooseElements(DeinterlaceKernel kernel, const Gpu& gpu, u32 plane) {
+  if (!gpu.hasOnlyKernels || kernel == DeinterlaceKernel::MotionMap) return {};
   const bool isChroma = kernel == DeinterlaceKernel::Ma2Chroma || plane != 0;
   return isChroma ? Elements{kTwoChannels, SurfaceFormat::RG8, 2}
                   : Elements{kOneChannel, SurfaceFormat::R8, 1};
@@ -55,7 +56,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   if (pitch == 0) return kResultFailed;
   const bool isWholeView = kernel_ == DeinterlaceKernel::Bob || kernel_ == DeinterlaceKernel::Ma1;
   const Elements elements =
-      ChooseElements(kernel_, device->shell->factory->variant, isWholeView ? set.planeIndex : 0);
+      ChooseElements(kernel_, *device->shell->gpu, isWholeView ? set.planeIndex : 0);
 
   KernelLauncher launch(device, row.kernelId);
   for (const Row::Picture& picture : row.pictures) {
@@ -81,7 +82,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   AddValues(launch, lines[0], lines[1], lines[2]);
   if (row.tail == Tail::LinesThenPoint) AddValues(launch, to.x, to.y);
 
-  const auto roundUp = [](u32 value) { return (value + 7) & ~7u; };
+  const auto roundUp = [](u32 value) { return RoundUp(value, 8); };
   const u32 width = isWholeView ? u32(area.right) : u32(size.width) / elements.bytes;
   const u32 global[] = {roundUp(width), roundUp(u32(size.height)), 1};
   const u32 local[] = {8, 8, 1};

@@ -10,6 +10,7 @@
 #include "core/video/color_conversion.h"
 #include "core/video/stream_desc.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -40,7 +41,7 @@ Result LaunchGamma(VideoDevice* device, PlaneRef fromLuma, PlaneRef fromChroma,
   launch.Image(toLuma.resource, toLuma.plane, kWords);
   launch.Image(toChroma.resource, toChroma.plane, kWords);
 
-  const auto roundUp = [](u32 value) { return (value + 7) & ~7u; };
+  const auto roundUp = [](u32 value) { return RoundUp(value, 8); };
   const u32 global[] = {roundUp(luma->GetWidthInFormat(SurfaceFormat::R32I)),
                         roundUp(luma->height / 2)};
   const u32 local[] = {8, 8};
@@ -58,8 +59,8 @@ void GammaPass::ReleaseResources(VideoDevice* device) {
 
 Result GammaPass::Update(VideoDevice* device, Matrix* matrix, const f32 rows[12]) {
   if (matrix->buffer == nullptr) {
-    const Result result =
-        device->CreateResource(&matrix->buffer, 12, 1, ResourceFormat::XRGB8888, {.heapType = 8});
+    const Result result = device->CreateResource(&matrix->buffer, 12, 1, ResourceFormat::XRGB8888,
+                                                 {.heapType = kHeapPreferSecondAgp});
     if (result != kResultOk) return result;
   }
   if (matrix->isWritten && std::equal(rows, rows + 12, matrix->rows)) return kResultOk;

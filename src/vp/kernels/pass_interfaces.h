@@ -1,13 +1,15 @@
 #pragma once
 
+#include <memory>
+
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/resource/resource_format.h"
 #include "core/root_object.h"
 
-// Steps of picture processing that a family does either with compute kernels or with shaders; the
-// factory makes the right one. Rectangles and points are in pixels of their own picture. All give
-// kResultOk when the work is on its way.
+// Steps of picture processing that a device does either with compute kernels or with shaders; the
+// functions at the end make the right one. Rectangles and points are in pixels of their own
+// picture. All give kResultOk when the work is on its way.
 namespace roz {
 
 // Brightness, contrast, hue and saturation.
@@ -83,5 +85,12 @@ class AnaglyphPass : public RootObject {
                         const FloatRect& toRect, const FloatRect& leftRect,
                         const FloatRect& rightRect) = 0;
 };
+
+std::unique_ptr<ProcAmpPass> CreateProcAmpPass(const VideoDevice&);
+std::unique_ptr<YuvConverter> CreateYuvConverter(const VideoDevice&);
+std::unique_ptr<SubstreamBlendPass> CreateSubstreamBlendPass(const VideoDevice&);
+std::unique_ptr<SubstreamBlendCscPass> CreateSubstreamBlendCscPass(const VideoDevice&);
+std::unique_ptr<ComposeViewsPass> CreateComposeViewsPass(const VideoDevice&);
+std::unique_ptr<AnaglyphPass> CreateAnaglyphPass(const VideoDevice&);
 
 }  // namespace roz

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/kernels/kernel_geometry.h"
@@ -31,15 +32,10 @@ constexpr Row kPacked = {58,
                          4,
                          {kHue, kContrast, kSaturation, kBrightness}};
 
-SurfaceBase* GetPlane(VideoResource* resource, u32 plane) {
-  SurfacePlanes* const frame = resource != nullptr ? resource->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(plane) : nullptr;
-}
-
 Result Launch(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoResource* to,
               VideoResource* from, const FloatRect& toRect, const FloatRect& fromRect) {
-  const SurfaceBase* const target = GetPlane(to, row.plane);
-  const SurfaceBase* const source = GetPlane(from, row.plane);
+  const SurfaceBase* const target = GetFramePlane(to, row.plane);
+  const SurfaceBase* const source = GetFramePlane(from, row.plane);
   if (target == nullptr || source == nullptr || !HasExtent(toRect) || !HasExtent(fromRect)) {
     return kResultFailed;
   }
@@ -63,8 +59,8 @@ Result Launch(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoRe
 // The rectangles are in pixels.
 Result LaunchScaled(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoResource* to,
                     VideoResource* from, const FloatRect& toRect, const FloatRect& fromRect) {
-  const SurfaceBase* const target = GetPlane(to, row.plane);
-  const SurfaceBase* const source = GetPlane(from, row.plane);
+  const SurfaceBase* const target = GetFramePlane(to, row.plane);
+  const SurfaceBase* const source = GetFramePlane(from, row.plane);
   if (target == nullptr || source == nullptr) return kResultFailed;
   return Launch(device, row, procAmp, to, from, target->ScaleRectToSurface(toRect),
                 source->ScaleRectToSurface(fromRect));

@@ -1,6 +1,7 @@
 #include "vp/kernels/scaling_kernels.h"
 
 #include "core/resource/video_resource.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -36,7 +37,7 @@ Result LaunchPolyphase(VideoDevice* device, u32 plane, VideoResource* to, VideoR
 
 // Four pixels of the source to an item
 Result RunDirectional(KernelLauncher& launch, const VideoResource& from) {
-  const auto roundUp = [](u32 value) { return (value + 7) & ~7u; };
+  const auto roundUp = [](u32 value) { return RoundUp(value, 8); };
   const u32 global[] = {roundUp((from.width + 1) / 4), roundUp(from.height), 1};
   const u32 local[] = {8, 8, 1};
   return launch.Run(3, global, local) ? kResultOk : kResultFailed;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
@@ -22,13 +23,11 @@ enum KernelId : u32 {
   kBlendAndConvert = 65
 };
 
-// A GPU without the kernel has nothing to do here. The others begin at once.
-Result Start(VideoDevice* device, KernelLauncher& launch, i32 width, i32 height) {
+// A GPU without the kernel has nothing to do here.
+Result Start(KernelLauncher& launch, i32 width, i32 height) {
   if (!launch.HasQueue()) return kResultFailed;
   if (!launch.HasKernel()) return kResultOk;
-  if (!RunOver(launch, width, height)) return kResultFailed;
-  if (CommandWriter* const writer = device->GetWriter(kEngineMain)) writer->FinishFrame(device);
-  return kResultOk;
+  return RunOver(launch, width, height) ? kResultOk : kResultFailed;
 }
 
 void AddPlaceAndSize(KernelLauncher& launch, const FloatRect& rect) {
@@ -54,8 +53,7 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
                                       substream->format);
     if (result == kResultOk) {
       result = device->surfaceBlitter->ConvertSurfaceRect(
-          device, scaled_.GetPlane(), substream->GetPlaneSet(kFrame)->GetPlane(0), &whole,
-          &fromRect);
+          device, scaled_.GetPlane(), GetFramePlane(substream, 0), &whole, &fromRect);
     }
     if (result != kResultOk) return result;
     substream = scaled_.Get();
@@ -73,19 +71,19 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
     addPictures(packed, 0, kFourIntegers);
     AddValues(packed, size.width, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left,
               from.top);
-    return Start(device, packed, size.width >> 1, size.height);
+    return Start(packed, size.width >> 1, size.height);
   }
 
   KernelLauncher luma(device, kBlendLuma);
   addPictures(luma, 0, kOneInteger);
   AddValues(luma, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left, from.top);
-  const Result result = Start(device, luma, size.width, size.height);
+  const Result result = Start(luma, size.width, size.height);
   if (result != kResultOk) return result;
   KernelLauncher chroma(device, kBlendChroma);
   addPictures(chroma, 1, kTwoIntegers);
   AddValues(chroma, TruncateTo<i32>(to.x * 0.5f), TruncateTo<i32>(to.y * 0.5f), from.left,
             from.top);
-  return Start(device, chroma, size.width >> 1, size.height >> 1);
+  return Start(chroma, size.width >> 1, size.height >> 1);
 }
 
 Result SubstreamBlendCscOclPass::Blend(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* video,
@@ -146,7 +144,7 @@ Result LaunchSubstreamBlendNV12andCSC(VideoDevice* device, SurfacePlanes* to, Su
             overlay.GetWidthInFormat(SurfaceFormat::RGBA8), overlay.height,
             luma.GetWidthInFormat(SurfaceFormat::R8), luma.height,
             chroma->GetWidthInFormat(SurfaceFormat::RG8), chroma->height, size.width, size.height);
-  return Start(device, launch, size.width, size.height);
+  return Start(launch, size.width, size.height);
 }
 
 }  // namespace roz

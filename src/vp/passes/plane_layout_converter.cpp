@@ -7,10 +7,9 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/passes/pass_tuning.h"
-#include "shader/pipeline/pass_constants.h"
 #include "vp/passes/plane_shaders.h"
 
 namespace roz {
@@ -24,8 +23,8 @@ bool IsOneOf(SurfaceFormat format, std::initializer_list<SurfaceFormat> formats)
 
 // For planes of samples; the blitter knows tiles, too.
 bool HasPrograms(const VideoDevice& device) {
-  const GpuVariant variant = device.shell->factory->variant;
-  return variant >= GpuVariant::k130a && variant < GpuVariant::k143a;
+  const Gpu& gpu = *device.shell->gpu;
+  return gpu.hasKernels && !gpu.hasOnlyKernels;
 }
 
 }  // namespace
@@ -50,19 +49,16 @@ Result PlaneLayoutConverter::ConvertPicture(VideoDevice* device, VideoResource* 
   }
   if (conversion != PictureConversion::HalfHeight) return ConvertPlanes(device, to, from);
   const Result result =
-      RunHalfHeightPlaneShader(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
-  return result == kResultOk
-             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
-             : result;
+      RunHalfHeightPlaneShader(device, GetFramePlane(to, 0), GetFramePlane(from, 0));
+  return result == kResultOk ? ConvertPlane(device, GetFramePlane(to, 1), GetFramePlane(from, 1))
+                             : result;
 }
 
 Result PlaneLayoutConverter::ConvertPlanes(VideoDevice* device, VideoResource* to,
                                            VideoResource* from) {
-  const Result result =
-      ConvertPlane(device, KnvFindSurfacePlane(to, 0), KnvFindSurfacePlane(from, 0));
-  return result == kResultOk
-             ? ConvertPlane(device, KnvFindSurfacePlane(to, 1), KnvFindSurfacePlane(from, 1))
-             : result;
+  const Result result = ConvertPlane(device, GetFramePlane(to, 0), GetFramePlane(from, 0));
+  return result == kResultOk ? ConvertPlane(device, GetFramePlane(to, 1), GetFramePlane(from, 1))
+                             : result;
 }
 
 Result PlaneLayoutConverter::ConvertPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
@@ -75,20 +71,17 @@ Result PlaneLayoutConverter::ConvertPlane(VideoDevice* device, SurfaceBase* to, 
         FloatRect::FromSize(std::min(to->width, from->width), std::min(to->height, from->height));
     return device->surfaceBlitter->ConvertSurfaceRect(device, to, from, &common, &common);
   }
-  const Result result = EnsureThreads(device, from->width, from->height);
-  if (result != kResultOk) return result;
+  if (threads_.GetPlane() == nullptr) {
+    const Result result =
+        threads_.WriteThreads(device, {.width = from->width, .height = from->height});
+    if (result != kResultOk) {
+      threads_.Release();
+      return result;
+    }
+  }
   return RunPlaneShader(device, IsOneOf(from->format, {RG8, RG16}) ? kTwoComponents : kOneComponent,
                         to, IsOneOf(to->format, {R8, RG8}) ? RGBA8 : RGBA16, from, from->format,
                         threads_.GetPlane());
-}
-
-Result PlaneLayoutConverter::EnsureThreads(VideoDevice* device, u32 width, u32 height) {
-  if (threads_.Get() != nullptr) return kResultOk;
-  Result result =
-      threads_.Ensure(device, kConstantBlockWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
-  if (result == kResultOk) result = WriteDispatchHeader(device, threads_.Get(), width, height);
-  if (result != kResultOk) threads_.Release();
-  return result;
 }
 
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "shader/operations/shader_pass.h"
 #include "vp/passes/stream_copies.h"
 
 namespace roz {
@@ -16,9 +17,8 @@ class PlaneLayoutConverter : public StreamCopies {
  private:
   bool NeedsCopy(const VideoDevice&, const VideoResource&, ResourceFormat) const override;
   Result ConvertPicture(VideoDevice*, VideoResource* to, VideoResource* from) override;
-  Result EnsureThreads(VideoDevice*, u32 width, u32 height);
 
-  WorkSurface threads_;  // constants, by the first plane that was converted
+  ConstantBlock threads_;  // constants, by the first plane that was converted
 };
 
 }  // namespace roz

@@ -1,13 +1,12 @@
 #include "vp/passes/plane_shaders.h"
 
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/shader_dispatch.h"
 #include "shader/operations/shader_draw.h"
 
 namespace roz {
 namespace {
-
-u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 Result RunOnPlane(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceFormat toFormat,
                   SurfaceBase* from, SurfaceFormat fromFormat,

@@ -12,8 +12,8 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -25,9 +25,9 @@ constexpr u32 kGroupWidth = 32, kThreadRows = 128;
 }  // namespace
 
 SceneChangeDetector::SceneChangeDetector()
-    : histogramPass_(kShaderOp158),
-      wideHistogramPass_(kShaderOp199),
-      comparisonPass_(kShaderOp159) {}
+    : histogramPass_(kCountRegionLevels),
+      wideHistogramPass_(kCountWideRegionLevels),
+      comparisonPass_(kCompareRegions) {}
 
 void SceneChangeDetector::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass : {&histogramPass_, &wideHistogramPass_, &comparisonPass_}) {
@@ -79,20 +79,16 @@ Result SceneChangeDetector::SetSize(VideoDevice* device, ShaderPass* histogramPa
   if (width != width_ || height != height_) pictureCount_ = 0;
   width_ = width;
   height_ = height;
-  return histogramPass->SetConstants(device, {{16, elements},
-                                              {20, height},
-                                              {24, 1u},
-                                              {32, 1.0f / f32(elements)},
-                                              {36, 1.0f / f32(height)},
-                                              {40, 1.0f},
-                                              {48, regionWidth},
-                                              {64, regionHeight},
-                                              {80, kRegionsAcross}});
+  return histogramPass->SetConstants(device, ConstantWords()
+                                                 .AddSize(16, elements, height)
+                                                 .Add(48, regionWidth)
+                                                 .Add(64, regionHeight)
+                                                 .Add(80, kRegionsAcross));
 }
 
 Result SceneChangeDetector::Detect(VideoDevice* device, VideoResource* picture,
                                    const FloatRect* rect, bool alternative) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (device == nullptr || luma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
 
@@ -144,7 +140,7 @@ Result SceneChangeDetector::GetOutput(VideoDevice* device, VideoResource* labell
   std::memcpy(value, valueHistory_.GetPlane()->cpuAddress, sizeof(*value));
   result = history->Unlock(device);
 
-  SurfaceBase* const label = KnvFindSurfacePlane(labelled, 0);
+  SurfaceBase* const label = GetFramePlane(labelled, 0);
   if (label != nullptr && Tune(*device, ROZ_TWEAK("SceneChangeLabel"), false)) {
     char text[64];
     FormatText(text, sizeof(text), "SceneChangeDetectorOut = %f", *value);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 #include "vp/passes/plane_layout_converter.h"
 #include "vp/processor/contrast/dynamic_contrast_filter.h"
 
@@ -26,9 +26,9 @@ class SilverDcFilter : public RootObject {
   struct Parameters {
     f32 denoise = 0.64f, detail = 0.35f;
     f32 detailThreshold = 40, detailLimit = 0.042f;
-    f32 valueA = 50, valueB = 1;
+    f32 tuningA = 50, tuningB = 1;
     u32 modes = kDenoise | kDetail | kContrast;
-    i32 valueC = 2, valueD = 1, valueE = 0;
+    i32 tuningC = 2, tuningD = 1, tuningE = 0;
     f32 chromaA = 0.15f, chromaB = 0.15f;
   };
 

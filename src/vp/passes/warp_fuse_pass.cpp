@@ -6,7 +6,9 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/make.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 #include "shader/passes/pass_tuning.h"
@@ -253,6 +255,11 @@ Result WarpFusePass::WarpQuad(VideoDevice* device, const WarpDraw& draw) {
        .positionRect = rect,
        .width = size.width,
        .height = size.height});
+}
+
+std::unique_ptr<WarpFusePass> CreateWarpFusePass(const Gpu& gpu) {
+  if (!gpu.hasKernels) return Make<WarpFusePass>(WarpFuseKind::SevenFrames);
+  return Make<WarpFusePass>(gpu.family == 135 ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
 }
 
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 
 #include "core/float_rect.h"
@@ -70,5 +71,7 @@ class WarpFusePass : public RootObject {
 // The kernels behind it. They read the first frame and the first transform.
 Result LaunchWarpFuseOCL_Y(VideoDevice*, const WarpFusion&);
 Result LaunchWarpFuseOCL_UV(VideoDevice*, const WarpFusion&);
+
+std::unique_ptr<WarpFusePass> CreateWarpFusePass(const Gpu&);
 
 }  // namespace roz

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/multi_stage_shader_pass.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/motion/frc_base.h"
+#include "vp/enhance/motion/frc_v1.h"
 #include "vp/processor/stabilisation/statistics_pass.h"
 
 namespace roz {
@@ -62,7 +62,7 @@ Result ExtensionOperationHandler::ConvertFrameRate(VideoDevice* device, VideoRes
                                                    VideoResource* from, u32 phase) {
   constexpr u32 kCadence32 = 1;
   if (frameRate_ == nullptr) {
-    frameRate_ = device->shell->factory->CreateFrcV1();
+    frameRate_ = Make<FrcV1>();
     if (frameRate_ == nullptr) return kResultOutOfMemory;
     // Without its programs, a film is shown as it is.
     frameRate_->SetEnabled(HasEnhancePrograms(*device, EnhanceStage::FrameRateV1));

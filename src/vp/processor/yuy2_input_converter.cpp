@@ -1,7 +1,6 @@
 #include "vp/processor/yuy2_input_converter.h"
 
 #include "capability/manager/cap_manager.h"
-#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -10,8 +9,8 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/picture_converter.h"
@@ -19,7 +18,7 @@
 
 namespace roz {
 
-Yuy2InputConverter::Yuy2InputConverter() : planePass_(kShaderOp104) {}
+Yuy2InputConverter::Yuy2InputConverter() : planePass_(kConvertPackedToNv12) {}
 
 Yuy2InputConverter::~Yuy2InputConverter() {
   if (scaler_ != nullptr) ROZ_LOG(kLogVideoProcess);
@@ -44,7 +43,7 @@ Result Yuy2InputConverter::ConvertStreams(VideoDevice* device, const StreamDesc&
       !Tune(*device, ROZ_TWEAK("ConvertYuy2Input"), isSupported)) {
     return kResultOk;
   }
-  if (scaler_ == nullptr) scaler_ = device->shell->factory->CreatePictureConverter(device);
+  if (scaler_ == nullptr) scaler_ = CreatePictureConverter(*device);
   return scaler_ != nullptr ? SubstituteStreams(device, request, ResourceFormat::NV12)
                             : kResultFailed;
 }
@@ -68,8 +67,8 @@ Result Yuy2InputConverter::ConvertPlane(VideoDevice* device, SurfaceBase* from, 
   constexpr u32 kBlock = 32;  // pixels across and down for each group of threads
   const u32 width = from->GetWidthInFormat(R8) / 2, height = from->height;
   const u32 pitch = to->GetPitchInFormat(R32I);
-  Result result = planePass_.SetGroups(device, (width + kBlock - 1) / kBlock,
-                                       (height + kBlock - 1) / kBlock, 4, 16);
+  Result result =
+      planePass_.SetGroups(device, DivideUp(width, kBlock), DivideUp(height, kBlock), 4, 16);
   if (result == kResultOk) {
     result = planePass_.SetConstants(device, {{0, from->GetPitchInFormat(RGBA32I)},
                                               {16, pitch},

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 #include "vp/passes/stream_copies.h"
 
 namespace roz {

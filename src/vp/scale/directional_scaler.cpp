@@ -31,7 +31,7 @@ Result DirectionalScaler::Execute(VideoDevice* device, VideoResource* to, VideoR
   const u32 height = f32(from->height) - fromRect.bottom == kPadding
                          ? TruncateTo<u32>(fromRect.bottom)
                          : from->height;
-  constexpr ResourceCreateDesc kDesc = {.heapType = 5};
+  constexpr ResourceCreateDesc kDesc = {.heapType = kHeapPreferLocal};
   Result result = matrix_.Ensure(device, 60, 1, ResourceFormat::XRGB8888, kDesc);
   if (result == kResultOk) {
     result =

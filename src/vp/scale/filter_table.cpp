@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "core/resource/video_resource.h"
+#include "core/resource/work_surface.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_filter_weights.h"
@@ -20,17 +21,19 @@ constexpr i16 kFourTaps[17][4] = {  // by 1/1024; the other phases mirror these
     {-69, 717, 419, -43}, {-68, 682, 458, -48}, {-67, 647, 496, -52}, {-64, 610, 535, -57},
     {-61, 573, 573, -61}};
 
-// Fills the two rows of a texture.
+// fill(row, weights)
 template <typename Fill>
-Result FillRows(VideoDevice* device, VideoResource* texture, Fill fill) {
-  const Result result = texture->Lock(device, kLockDiscard);
+Result FillRows(VideoDevice* device, WorkSurface* texture, Fill fill) {
+  Result result = texture->Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
+                                  {.heapType = kHeapPreferLocal, .accessKind = 2});
+  if (result == kResultOk) result = texture->Get()->Lock(device, kLockDiscard);
   if (result != kResultOk) return result;
-  const SurfaceBase& plane = *texture->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase& plane = *texture->GetPlane();
   for (u32 row = 0; row < 2 && plane.cpuAddress != nullptr; ++row) {
     u8* const bytes = plane.cpuAddress + size_t(row) * plane.pitch * plane.bytesPerElement;
     fill(row, reinterpret_cast<f32*>(bytes));
   }
-  return texture->Unlock(device);
+  return texture->Get()->Unlock(device);
 }
 
 }  // namespace
@@ -72,7 +75,7 @@ Result FillFixedFourTapTable(VideoDevice* device, VideoResource* table) {
   return WriteBuffer(device, table, kLockRewrite, weights, sizeof(weights));
 }
 
-Result FillSincFilterTable(VideoDevice* device, VideoResource* texture, f32 zoomX, f32 zoomY,
+Result FillSincFilterTable(VideoDevice* device, WorkSurface* texture, f32 zoomX, f32 zoomY,
                            f32 sharpness) {
   return FillRows(device, texture, [=](u32 row, f32* weights) {
     ComputePolyphaseWeights(weights, 4, kCubicPhases, FilterWindow::Scaled,
@@ -80,7 +83,7 @@ Result FillSincFilterTable(VideoDevice* device, VideoResource* texture, f32 zoom
   });
 }
 
-Result FillCubicFilterTable(VideoDevice* device, VideoResource* texture) {
+Result FillCubicFilterTable(VideoDevice* device, WorkSurface* texture) {
   return FillRows(device, texture,
                   [](u32, f32* weights) { ComputeCubicFilterWeights(weights, kScalingSharpness); });
 }

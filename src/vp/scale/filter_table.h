@@ -1,7 +1,6 @@
 #pragma once
 
-#include "core/forward.h"
-#include "core/root_object.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 
@@ -13,9 +12,9 @@ Result FillCoefficientTable(VideoDevice*, VideoResource* table, u32 taps, u32 ph
 Result FillWindowedSincTable32(VideoDevice*, VideoResource* table, u32 taps, f32 ratio);
 Result FillFixedFourTapTable(VideoDevice*, VideoResource* table);  // 32 phases
 
-// A texture of 128 x 2: four weights for every 1/128 texel across, and down.
-Result FillSincFilterTable(VideoDevice*, VideoResource* texture, f32 zoomX, f32 zoomY,
-                           f32 sharpness);
-Result FillCubicFilterTable(VideoDevice*, VideoResource* texture);
+// A texture that is made if need be: four weights for every 1/128 texel across, and a row for those
+// down.
+Result FillSincFilterTable(VideoDevice*, WorkSurface* texture, f32 zoomX, f32 zoomY, f32 sharpness);
+Result FillCubicFilterTable(VideoDevice*, WorkSurface* texture);
 
 }  // namespace roz

@@ -70,7 +70,7 @@ Result RunScalerShader(VideoDevice* device, u32 operation, const ScalerSurfaces&
   };
   const ColorTarget targets[] = {getTarget(surfaces.to, row->isRgb),
                                  getTarget(surfaces.toChroma, 0)};
-  SurfaceBase* const constants[] = {surfaces.dispatchBlock, surfaces.parameterBlock};
+  SurfaceBase* const constants[] = {surfaces.threadBlock, surfaces.parameterBlock};
 
   // Neighbouring groups of the halving operation share a column.
   const u32 groupWidth = threads.local[0] - (operation == kHalving ? 1 : 0);

@@ -12,7 +12,7 @@ struct ScalerSurfaces {
   SurfaceBase *luma = nullptr, *chroma = nullptr;
   SurfaceBase *horizontalTable = nullptr, *verticalTable = nullptr, *fourTapTable = nullptr;
   SurfaceBase* matrix = nullptr;
-  SurfaceBase *dispatchBlock = nullptr, *parameterBlock = nullptr;
+  SurfaceBase *threadBlock = nullptr, *parameterBlock = nullptr;
 };
 
 struct ScalerThreads {

@@ -8,13 +8,17 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
+#include "core/float_rect.h"
+#include "core/make.h"
 #include "core/resource/video_resource.h"
 #include "core/settings/driver_settings.h"
 #include "core/settings/tweak_memory.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
+#include "gpu/family/gpu.h"
 #include "shader/operations/scaling_filter_weights.h"
+#include "vp/hdr/hdr_processor.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
 
@@ -25,10 +29,6 @@ constexpr u32 kProfileId = 50;
 
 bool IsRgb8888(const VideoResource& picture) {
   return picture.format == ResourceFormat::XRGB8888 || picture.format == ResourceFormat::ARGB8888;
-}
-
-bool HasEqualSizes(const FloatRect& a, const FloatRect& b) {
-  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }
 
 struct Ratios {  // source size by target size
@@ -102,17 +102,14 @@ Result ScalingOperation::UpdateFilterTable(VideoDevice* device, const FloatRect&
     next.isSinc = tweaks->GetBool(ROZ_TWEAK("ScalerFilterTable"), next.isSinc);
     next.sharpness = tweaks->GetFloat(ROZ_TWEAK("ScalerSharpness"), next.sharpness);
   }
-  const Result created = filterTable_.Ensure(device, kCubicPhases, 2, ResourceFormat::X32B32G32R32F,
-                                             {.heapType = 5, .accessKind = 2});
-  if (created != kResultOk) return created;
   const FilterInputs& last = tableInputs_;
   const bool isSame = isTableFilled_ && next.isSinc == last.isSinc &&
                       (!next.isSinc || (next.zoomX == last.zoomX && next.zoomY == last.zoomY &&
                                         next.sharpness == last.sharpness));
   if (isSame) return kResultOk;
-  const Result result = next.isSinc ? FillSincFilterTable(device, filterTable_.Get(), next.zoomX,
+  const Result result = next.isSinc ? FillSincFilterTable(device, &filterTable_, next.zoomX,
                                                           next.zoomY, next.sharpness)
-                                    : FillCubicFilterTable(device, filterTable_.Get());
+                                    : FillCubicFilterTable(device, &filterTable_);
   if (result != kResultOk) return isTableFilled_ ? kResultOk : result;  // the last filter will do
   tableInputs_ = next;
   isTableFilled_ = true;
@@ -169,14 +166,14 @@ Result ScalingOperation::ScaleToRgb(VideoDevice* device, VideoResource* to, Vide
     if (result == kResultOk) return result;
   }
   const bool isForced = device->GetSettingValue(kSetting_VForceFilter4) != 0;
-  if (!isForced || HasEqualSizes(toRect, fromRect)) return kResultFailed;
+  if (!isForced || HaveSameSize(toRect, fromRect)) return kResultFailed;
   return Blit(device, to, from, toRect, fromRect, orNull, rotation);
 }
 
 Result ScalingOperation::ScaleRgb(VideoDevice* device, VideoResource* to, VideoResource* from,
                                   const FloatRect* toRect, const FloatRect& fromRect) {
   const FloatRect target = toRect != nullptr ? *toRect : FloatRect::FromSize(to->width, to->height);
-  const bool isNeeded = toRect == nullptr || !HasEqualSizes(target, fromRect);
+  const bool isNeeded = toRect == nullptr || !HaveSameSize(target, fromRect);
   if (!isNeeded || !IsRgb8888(*to) || to->format != from->format || !HasExtent(target) ||
       !HasExtent(fromRect)) {
     return kResultFailed;
@@ -194,6 +191,11 @@ Result ScalingOperation::ConvertToYuvHdr(VideoDevice*, VideoResource*, VideoReso
                                          const FloatRect&, const FloatRect&,
                                          const ColorConversionMatrix&, const HdrConversion&) {
   return kResultNotHandled;
+}
+
+std::unique_ptr<ScalingOperation> CreateScalingOperation(const Gpu& gpu) {
+  if (gpu.hasHdrKernels) return Make<HdrProcessor>();
+  return Make<ScalingOperation>();
 }
 
 }  // namespace roz

@@ -1,10 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
+#include "core/resource/work_surface.h"
 #include "core/video/color_space.h"
 #include "core/video/hdr_metadata.h"
-#include "vp/enhance/common/work_surface.h"
 #include "vp/scale/directional_scaler.h"
 #include "vp/scale/video_scaler.h"
 
@@ -61,5 +62,7 @@ class ScalingOperation : public RootObject {
   bool isTableFilled_ = false;
   FilterInputs tableInputs_;
 };
+
+std::unique_ptr<ScalingOperation> CreateScalingOperation(const Gpu&);
 
 }  // namespace roz

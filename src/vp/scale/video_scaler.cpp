@@ -39,13 +39,12 @@ const Variant* FindVariant(const ScalerRequest& request) {
 }  // namespace
 
 Result VideoScaler::EnsureBuffers(VideoDevice* device, const ScalerRequest& request) {
-  constexpr u32 kBlockWords = 1024, kFourTapWords = 256, kMatrixWords = 60;
-  constexpr ResourceCreateDesc kConstants = {.heapType = 5, .accessKind = 2};
+  constexpr u32 kFourTapWords = 256, kMatrixWords = 60;
+  constexpr ResourceCreateDesc kConstants = {.heapType = kHeapPreferLocal, .accessKind = 2};
   const auto ensure = [&](WorkSurface& surface, u32 words) {
     return surface.Ensure(device, words, 1, ResourceFormat::XRGB8888, kConstants);
   };
-  Result result = ensure(dispatchBlock_, kBlockWords);
-  if (result == kResultOk) result = ensure(parameterBlock_, kBlockWords);
+  Result result = kResultOk;
   if (request.filter != kFilter2x2) {
     if (result == kResultOk) result = ensure(horizontalTable_, kCoefficientCount);
     if (result == kResultOk) result = ensure(verticalTable_, kCoefficientCount);
@@ -80,8 +79,8 @@ Result VideoScaler::Scale(VideoDevice* device, VideoResource* to, VideoResource*
                                    .verticalTable = verticalTable_.GetPlane(),
                                    .fourTapTable = fourTapTable_.GetPlane(),
                                    .matrix = matrix_.GetPlane(),
-                                   .dispatchBlock = dispatchBlock_.GetPlane(),
-                                   .parameterBlock = parameterBlock_.GetPlane()};
+                                   .threadBlock = threads_.GetPlane(),
+                                   .parameterBlock = parameters_.GetPlane()};
   result = RunScalerShader(device, isRgb ? variant->rgbOperation : variant->operation, surfaces,
                            request.fromRect, layout_.threads);
   const u32 background = isRgb || request.filter == kFilter4x4 ? kBlue : 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/enhance/common/work_surface.h"
+#include "shader/operations/shader_pass.h"
 #include "vp/scale/scaler_request.h"
 #include "vp/scale/scaler_shaders.h"
 
@@ -46,8 +46,8 @@ class VideoScaler {
   ScalerLayout layout_;
   bool isReady_ = false;  // the buffers hold what the request needs
 
-  WorkSurface dispatchBlock_, parameterBlock_, matrix_;
-  WorkSurface horizontalTable_, verticalTable_, fourTapTable_;
+  ConstantBlock threads_, parameters_;
+  WorkSurface matrix_, horizontalTable_, verticalTable_, fourTapTable_;
 };
 
 }  // namespace roz

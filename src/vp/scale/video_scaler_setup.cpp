@@ -5,16 +5,13 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
-#include "gpu/commands/recycled_buffer_list.h"
-#include "shader/pipeline/pass_constants.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
 #include "vp/scale/video_scaler.h"
 
 namespace roz {
 namespace {
-
-u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) / unit * unit; }
 
 // An item makes fewer pixels of a picture that shrinks, since it reads more for each.
 u32 CountPixelsPerItem(const ScalerRequest& request) {
@@ -110,13 +107,10 @@ ScalerLayout ScalerLayout::ForKernel(const ScalerRequest& request) {
 Result VideoScaler::WriteParameters(VideoDevice* device) {
   const ScalerRequest& request = request_;
   const bool isRgb = request.isRgb != 0;
-  const auto getInteger = [](u32 index, i32 x, i32 y = 0, i32 z = 0, i32 w = 0) -> IndexedEntry {
-    return {index, {.u = {u32(x), u32(y), u32(z), u32(w)}}};
-  };
   const TruncatedSize toSize(request.toRect), fromSize(request.fromRect);
   if (request.isHalfSize != 0 && !isRgb) {
-    const IndexedEntry size = getInteger(0, toSize.width, toSize.height, 0, i32(request.variant));
-    return WriteRegisters(device, parameterBlock_.Get(), {&size, 1});
+    return parameters_.Write(
+        device, ConstantWords().AddRow(0, toSize.width, toSize.height, 0, i32(request.variant)));
   }
 
   u32 first = 0;
@@ -140,47 +134,52 @@ Result VideoScaler::WriteParameters(VideoDevice* device) {
   }
   if (isRgb) ++first;
 
-  IndexedEntry entries[16];
-  u32 count = 0;
-  const auto add = [&](const IndexedEntry& entry) {
-    entries[count] = entry;
-    entries[count].index = first + count;
-    ++count;
+  constexpr u32 kRegister = 16;
+  ConstantWords words;
+  u32 offset = first * kRegister;
+  const auto addSize = [&](i32 x, i32 y, const TruncatedSize& size) {
+    words.AddRow(offset, x, y, size.width, size.height);
+    offset += kRegister;
   };
-  const auto addInteger = [&](u32 value) { add(getInteger(0, i32(value))); };
-  const auto addFloat = [&](f32 value) { add({0, {.f = {value}}}); };
+  const auto add = [&](auto value) {
+    words.Add(offset, value);
+    offset += kRegister;
+  };
   const TruncatedRect toPlace(request.toRect), fromPlace(request.fromRect);
-  add(getInteger(0, fromPlace.left, fromPlace.top, fromSize.width, fromSize.height));
-  add(getInteger(0, toPlace.left, toPlace.top, toSize.width, toSize.height));
-  add({0, {.f = {request.GetRatioX(), request.GetRatioY()}}});
+  addSize(fromPlace.left, fromPlace.top, fromSize);
+  addSize(toPlace.left, toPlace.top, toSize);
+  words.Add(offset + 4, request.GetRatioY());
+  add(request.GetRatioX());
 
   const bool hasEightTaps = request.filter == kFilter8x8 || request.filter == kFilter8x4;
   if (hasEightTaps) {
-    addInteger(8);
-    addInteger(request.variant);
+    add(8u);
+    add(request.variant);
   }
-  if (isRgb) addFloat(request.gamma);
+  if (isRgb) add(request.gamma);
   if (request.filter == kFilter4x4) {
-    addInteger(layout_.tileRows);
-    addInteger(layout_.rowsPerItem);
-    addFloat(layout_.sourceRows);
+    add(layout_.tileRows);
+    add(layout_.rowsPerItem);
+    add(layout_.sourceRows);
   } else if (request.filter != kFilter2x2) {
-    addInteger(layout_.tileWidth);
-    addInteger(layout_.pixelsPerItem);
+    add(layout_.tileWidth);
+    add(layout_.pixelsPerItem);
   }
   if (request.filter != kFilter2x2) {
-    addInteger(0);
-    if (request.filter != kFilterAdaptive || isRgb) addInteger(layout_.threads.sharedBytes);
+    add(0u);
+    if (request.filter != kFilterAdaptive || isRgb) add(layout_.threads.sharedBytes);
   }
-  return WriteRegisters(device, parameterBlock_.Get(), {entries, count});
+  return parameters_.Write(device, words);
 }
 
 Result VideoScaler::BuildShaderConstants(VideoDevice* device) {
   layout_ = ScalerLayout::ForShader(request_);
   const ScalerThreads& threads = layout_.threads;
-  Result result = WriteDispatchHeader(
-      device, dispatchBlock_.Get(), threads.global[0], threads.global[1],
-      {.groupWidth = threads.local[0], .groupHeight = threads.local[1], .hasFractions = true});
+  Result result = threads_.WriteThreads(device, {.width = threads.global[0],
+                                                 .height = threads.global[1],
+                                                 .groupWidth = threads.local[0],
+                                                 .groupHeight = threads.local[1],
+                                                 .hasFractions = true});
   if (result == kResultOk) result = WriteParameters(device);
 
   const u32 phases = request_.filter == kFilter4x4 ? 128 : 32;

@@ -2,6 +2,7 @@
 
 #include "addressing/bit_math.h"
 #include "addressing/tiling/tile_mode_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -24,9 +25,9 @@ class FakeTileModeEngine final : public TileModeAddressing {
     seen = in;
     out.tileMode = in.tileMode;
     out.resultFlags = resultFlags;
-    out.pitch = AlignUp(in.width, 8);
-    out.height = AlignUp(in.height, 8);
-    out.depth = AlignUp(in.numSlices, sliceAlign);
+    out.pitch = RoundUp(in.width, 8);
+    out.height = RoundUp(in.height, 8);
+    out.depth = RoundUp(in.numSlices, sliceAlign);
     out.surfSize = u64(out.pitch) * out.height * out.depth * in.bitsPerPixel / 8;
     return SurfAddrOk;
   }

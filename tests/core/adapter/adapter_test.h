@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/device_worker.h"
 #include "core/adapter/engine_power_control.h"
 #include "core/adapter/platform_info.h"
 #include "core/settings/driver_settings.h"
-#include "d3d9/device/device_worker.h"
 #include "standin/fake_device.h"
 
 namespace roz {

@@ -6,7 +6,8 @@
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
 #include "core/os/system_event_listener.h"
-#include "d3d9/device/engine_clocks.h"
+#include "frontend/engine_clocks.h"
+#include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -87,19 +88,21 @@ TEST_F(EnginePower, HandsOnWhatTheDriverSuggests) {
 
 TEST_F(EnginePower, SparesChipsThatTakeNoRequests) {
   struct {
-    u32 family, revision, isForced, isManaged;
+    GpuVariant variant;
+    u32 isForced, isManaged;
     bool isSent;
-  } const rows[] = {{142, 0x90, 0, 1, true}, {142, 0x91, 0, 1, false}, {142, 0xFE, 0, 1, false},
-                    {142, 0xFF, 0, 1, true}, {143, 1, 0, 1, false},    {143, 1, 1, 1, true},
-                    {130, 1, 0, 0, false}};
+  } const rows[] = {{GpuVariant::k142a, 0, 1, true},
+                    {GpuVariant::k142b, 0, 1, false},
+                    {GpuVariant::k143a, 0, 1, false},
+                    {GpuVariant::k143a, 1, 1, true},
+                    {GpuVariant::k130a, 0, 0, false}};
   for (const auto& row : rows) {
-    shell.platform->adapter.familyId = row.family;
-    shell.platform->adapter.revisionId = row.revision;
+    shell.gpu = &GetGpu(row.variant);
     device.SetSetting(kSetting_EnableClkRqstSorel10Above, row.isForced);
     device.SetSetting(kSetting_Cm_EnableContextBasedPowerManagement, row.isManaged);
     requests.clear();
     EXPECT_EQ(power.RequestEnginePower(&device, 1, 1, 0, 0, 0, kEngineMain), 1u);
-    EXPECT_EQ(requests.size(), row.isSent) << row.family << " " << row.revision;
+    EXPECT_EQ(requests.size(), row.isSent) << u32(row.variant);
   }
 }
 

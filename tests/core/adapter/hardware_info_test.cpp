@@ -38,7 +38,6 @@ TEST_F(HardwareInfoTest, ReadsTheFieldsOfTheDescription) {
   EXPECT_EQ(info.GetZelPowerFeatureSet(), 1);
   EXPECT_EQ(info.GetZelDemoMode(), 2);
   EXPECT_EQ(info.GetZelColorRange(), 2);
-  EXPECT_TRUE(info.IsZelTrueWhiteEnabled());
   EXPECT_EQ(info.GetZelDeinterlaceMode(), 6);
   EXPECT_TRUE(info.IsZelPulldownEnabled());
   EXPECT_FALSE(info.IsZelDenoiseEnabled());

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
 
@@ -324,9 +325,14 @@ TEST_F(ManyDisplays, HaveTheSizeThatTheSystemKnows) {
 
 TEST_F(PlatformInfoTest, TellsUnderlaySupport) {
   platform.adapter.hasUnderlay = 1;
-  EXPECT_FALSE(platform.GetUnderlaySupport(&device));
-  shell.shellToken = std::make_unique<RootObject>();
-  EXPECT_TRUE(platform.GetUnderlaySupport(&device));
+  constexpr std::pair<GpuVariant, bool> kGpus[] = {
+      {GpuVariant::k130c, false}, {GpuVariant::k135a, true}, {GpuVariant::k135c, true},
+      {GpuVariant::k141a, false}, {GpuVariant::k142b, true}, {GpuVariant::k143a, false}};
+  for (const auto& [variant, hasUnderlays] : kGpus) {
+    shell.gpu = &GetGpu(variant);
+    EXPECT_EQ(platform.GetUnderlaySupport(&device), hasUnderlays) << u32(variant);
+  }
+  shell.gpu = &GetGpu(GpuVariant::k142b);
   device.SetSetting(kSetting_UnderlayHWSupport, 0);
   EXPECT_FALSE(platform.GetUnderlaySupport(&device));
 }

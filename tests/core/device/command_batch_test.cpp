@@ -159,7 +159,9 @@ TEST_F(CommandSpace, ConstantsFillTheCurrentBuffer) {
 
   node.buffers = std::make_unique<RecycledBufferList>();
   VideoResource*& buffer = node.buffers->current;
-  ASSERT_EQ(device.CreateResource(&buffer, 256, 5, ResourceFormat::X8, {.heapType = 4}), kResultOk);
+  ASSERT_EQ(
+      device.CreateResource(&buffer, 256, 5, ResourceFormat::X8, {.heapType = kHeapPreferAgp}),
+      kResultOk);
   buffer->Lock(&device, 0);
 
   EXPECT_EQ(node.StoreBufferEntries(&device, pixel, 1, vertex, 2), kResultOk);

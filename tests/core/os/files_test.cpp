@@ -53,15 +53,6 @@ TEST_F(Files, AreEmptiedOrContinued) {
   EXPECT_EQ(Read(), "new");
 }
 
-TEST(SystemLibrary, IsFoundByNameOnly) {
-  GetMachine().libraries["known.dll"] = {};
-  EXPECT_NE(LoadSystemLibrary("known.dll"), nullptr);
-  EXPECT_NE(LoadSystemLibrary("known.dll", "C:\\Encoder\\"), nullptr);
-  EXPECT_EQ(LoadSystemLibrary("known.dll", std::string(250, 'x').c_str()), nullptr);
-  EXPECT_EQ(LoadSystemLibrary("other.dll"), nullptr);
-  GetMachine().libraries.clear();
-}
-
 TEST(Displays, AreSummedAndFoundByWindow) {
   const std::vector<os::Display> before = GetMachine().displays;
   GetMachine().displays = {

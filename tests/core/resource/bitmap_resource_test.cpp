@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/resource/video_resource.h"
+#include "platform/rounding.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -13,7 +14,7 @@ namespace {
 
 // Four images of 2 x 2 pixels. The bytes of their pixels count up from 1; rows end with padding.
 std::vector<u8> MakeImages(u16 bitsPerPixel) {
-  const u32 rowBytes = 2 * bitsPerPixel / 8, pitch = (rowBytes + 3) / 4 * 4;
+  const u32 rowBytes = 2 * bitsPerPixel / 8, pitch = DivideUp(rowBytes, 4) * 4;
   std::vector<u8> data;
   u8 next = 1;
   for (u32 image = 0; image < 4; ++image) {

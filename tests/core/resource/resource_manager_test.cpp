@@ -5,6 +5,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -14,7 +15,9 @@ using Usage = std::vector<i64>;
 
 class MemoryUsage : public testing::Test {
  protected:
-  MemoryUsage() { device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = 5}); }
+  MemoryUsage() {
+    device.CreateResource(&resource, 16, 16, ResourceFormat::X8, {.heapType = kHeapPreferLocal});
+  }
   ~MemoryUsage() override { device.DestroyResource(resource); }
 
   Usage GetUsage() const {
@@ -54,24 +57,50 @@ TEST_F(MemoryUsage, DecoderComesBeforeExternal) {
 struct HeapCase {
   const char* name;
   ResourceCreateDesc desc;
-  u32 familyId, setting;
+  GpuVariant variant;
+  u32 setting;
   u32 heapType;
   MemoryCategory heapClass;
 };
 
 TEST(AllocationAttributes, ChoosesHeap) {
   constexpr HeapCase kCases[] = {
-      {"Given", {.heapType = 6, .flags = 1}, 130, 2, 6, MemoryCategory::LocalInvisible},
-      {"Fixed", {.heapType = 7, .flags = 0x1000}, 130, 2, 7, MemoryCategory::Agp},
-      {"Unknown", {.heapType = 99, .flags = 1}, 130, 2, 99, MemoryCategory::Other},
-      {"BySetting", {.heapType = 6, .flags = 0}, 130, 2, 2, MemoryCategory::Local},
-      {"ByFamily", {.heapType = 6, .flags = 0}, 130, kSettingUnset, 5, MemoryCategory::Local},
-      {"OfShared", {.heapType = 6, .flags = 0}, 135, kSettingUnset, 4, MemoryCategory::Agp},
+      {"Given",
+       {.heapType = kHeapPreferInvisible, .flags = 1},
+       GpuVariant::k130a,
+       2,
+       6,
+       MemoryCategory::LocalInvisible},
+      {"Fixed",
+       {.heapType = kHeapOnlySecondAgp, .flags = 0x1000},
+       GpuVariant::k130a,
+       2,
+       7,
+       MemoryCategory::Agp},
+      {"Unknown", {.heapType = 99, .flags = 1}, GpuVariant::k130a, 2, 99, MemoryCategory::Other},
+      {"BySetting",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       GpuVariant::k130a,
+       2,
+       2,
+       MemoryCategory::Local},
+      {"ByFamily",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       GpuVariant::k130a,
+       kSettingUnset,
+       5,
+       MemoryCategory::Local},
+      {"OfShared",
+       {.heapType = kHeapPreferInvisible, .flags = 0},
+       GpuVariant::k135a,
+       kSettingUnset,
+       4,
+       MemoryCategory::Agp},
   };
   FakeVideoDevice device;
   for (const HeapCase& row : kCases) {
     SCOPED_TRACE(row.name);
-    device.shell->platform->adapter.familyId = row.familyId;
+    device.shell->gpu = &GetGpu(row.variant);
     device.SetSetting(kSetting_DefaultMemoryHeapType, row.setting);
     AllocationAttributes attributes;
     attributes.Update(&device, row.desc);

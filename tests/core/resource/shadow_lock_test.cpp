@@ -11,7 +11,8 @@ namespace {
 class ShadowLock : public testing::Test {
  protected:
   ShadowLock() {
-    device.CreateResource(&resource, 32, 16, ResourceFormat::NV12, {.heapType = 6});
+    device.CreateResource(&resource, 32, 16, ResourceFormat::NV12,
+                          {.heapType = kHeapPreferInvisible});
     *device.GetPixels(resource) = 1;
   }
   ~ShadowLock() override {
@@ -134,7 +135,8 @@ TEST(ShadowLockOfTiledPicture, IsPlainNv12) {
   FakeVideoDevice device;
   device.surfaceBlitter = std::make_unique<Blitter>();
   VideoResource* resource = nullptr;
-  device.CreateResource(&resource, 32, 16, ResourceFormat::NV12Stacked, {.heapType = 6});
+  device.CreateResource(&resource, 32, 16, ResourceFormat::NV12Stacked,
+                        {.heapType = kHeapPreferInvisible});
   EXPECT_EQ(resource->LockThroughShadow(&device, 0, nullptr, nullptr), kResultOk);
   EXPECT_EQ(resource->UnlockThroughShadow(&device), kResultOk);
   EXPECT_EQ(static_cast<Blitter&>(*device.surfaceBlitter).formats,

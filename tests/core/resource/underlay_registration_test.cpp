@@ -6,8 +6,9 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/registry/service_registry.h"
+#include "core/resource/surface_notifier.h"
 #include "core/resource/video_resource.h"
-#include "d3d9/device/surface_notifier.h"
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -27,7 +28,7 @@ class RecordingNotifier : public SurfaceNotifier {
 class Underlay : public testing::Test {
  protected:
   Underlay() {
-    device.shell->shellToken = std::make_unique<RootObject>();
+    device.shell->gpu = &GetGpu(GpuVariant::k135c);
     device.shell->platform->adapter.hasUnderlay = 1;
     device.shell->surfaceNotifier = std::make_unique<RecordingNotifier>();
     resource = Create(ResourceFormat::NV12);

@@ -7,7 +7,7 @@
 #include "core/device/video_device.h"
 #include "core/settings/driver_settings.h"
 #include "d3d11/device/device_creation.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/d3d11_video_ddi.h"

@@ -9,10 +9,10 @@
 #include "core/registry/service_registry.h"
 #include "core/settings/driver_settings.h"
 #include "d3d11/device/device_creation.h"
-#include "d3d9/services/compute_requests.h"
-#include "d3d9/video/video_guids.h"
-#include "decode/decode_family_traits.h"
+#include "frontend/compute_requests.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
+#include "gpu/family/gpu_decoder.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "standin/decoder_block.h"
@@ -30,7 +30,7 @@ struct Decoding {
       : host(RozDxxCreateDevice, variant), block(host.memory, variant) {
     GetMachine().registry[kAdapterRegistryPath] = {};
     EXPECT_TRUE(host.CreateDevice());
-    const DecodeFamilyTraits traits(*host.device->shell->familyCaps);
+    const DecodeFamilyTraits& traits = host.device->shell->familyCaps->traits;
     host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
   }
   ~Decoding() {

@@ -158,8 +158,8 @@ INSTANTIATE_TEST_SUITE_P(Families, ProcessorOfFamily, testing::Range(0u, kGpuVar
 
 TEST_F(ProcessorTest, StampsViewsByTheOutputRate) {
   CreateEnumerator();
-  ProcessorInputView view;
-  view.enumerator = enumerator.Get<Dx11VideoProcessorEnum>();
+  ProcessorInputView& view = *CreateInput(nullptr)->Get<ProcessorInputView>();
+  host.CallVideo(16, &enumerator);  // the application needs it no more
   StampViewTime(view, 10, false);
   EXPECT_EQ(view.start, 1'668'330u);
   EXPECT_EQ(view.end, 1'835'163u);

@@ -6,9 +6,9 @@
 #include "core/registry/service_registry.h"
 #include "core/resource/video_resource.h"
 #include "d3d9/decode/decode_frame.h"
-#include "d3d9/video/video_guids.h"
-#include "decode/decode_family_traits.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
+#include "gpu/family/gpu_decoder.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "platform/os.h"
@@ -220,7 +220,7 @@ TEST(Dx9Decoder, JpegImagesHaveAnEngineOfTheirOwn) {
     Dx9Host& host = decoding.host;
     Dx9Player& player = *decoding.player;
     host.shell->platform->adapter.directDecodeSubmission = isDirect;
-    const DecodeFamilyTraits traits(*host.shell->familyCaps);
+    const DecodeFamilyTraits& traits = host.shell->familyCaps->traits;
     ASSERT_TRUE(traits.hasMjpegEngine);
     u32 jpegSubmissions = 0;
     host.gpu.SetHandler(traits.GetMjpegEngine(), [&](std::span<const u32>) { ++jpegSubmissions; });
@@ -379,7 +379,7 @@ TEST(Dx9Decoder, AllocatesNothingForAPicture) {
     for (u32 i = 0; i < 40; ++i) ASSERT_TRUE(player.Play(u8(i)));
 
     // The stand-ins allocate as they like; for this one picture they have nothing to do.
-    const DecodeFamilyTraits traits(*decoding.host.shell->familyCaps);
+    const DecodeFamilyTraits& traits = decoding.host.shell->familyCaps->traits;
     decoding.host.keepsSubmissions = false;
     u32 submissions = 0;
     decoding.host.gpu.SetHandler(traits.GetDecodeEngine(),

@@ -31,7 +31,8 @@ void UseHost(Dx9Host& host) {
   if (!host.CreateDevice()) return;
   const u32 handle = host.CreateResource(MakeFourCc("NV12"), 64, 32, 0);
   VideoResource* ours = nullptr;
-  host.device->CreateResource(&ours, 64, 32, ResourceFormat::XRGB8888, {.heapType = 5});
+  host.device->CreateResource(&ours, 64, 32, ResourceFormat::XRGB8888,
+                              {.heapType = kHeapPreferLocal});
   for (VideoResource* resource : {handle != 0 ? host.GetWrapper(handle) : nullptr, ours}) {
     if (resource != nullptr && resource->Lock(host.device, 0) == kResultOk) {
       resource->Unlock(host.device);

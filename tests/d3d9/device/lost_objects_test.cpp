@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "platform/host/hresults.h"
 #include "tests/d3d9/decode/decoding9.h"
 

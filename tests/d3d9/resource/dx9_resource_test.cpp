@@ -8,9 +8,10 @@
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/resource_manager.h"
+#include "core/resource/video_resource.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/resource/heap_placement.h"
+#include "frontend/heap_placement.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/dx9_host.h"
 #include "standin/machine.h"
@@ -72,7 +73,7 @@ TEST_F(Dx9Resources, OfTheApplicationAreLockedWhereTheHostSays) {
     ASSERT_TRUE(resource->planesReady);
     ASSERT_EQ(resource->Lock(host.device, 0), kResultOk);
     EXPECT_EQ(resource->Lock(host.device, 0), 0) << "twice";
-    EXPECT_EQ(resource->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress, host.GetPixels(handle));
+    EXPECT_EQ(GetFramePlane(resource, 0)->cpuAddress, host.GetPixels(handle));
     ExpectRoomForPlanes(*resource);
     EXPECT_EQ(resource->Unlock(host.device), kResultOk);
     EXPECT_EQ(resource->Unlock(host.device), 0);
@@ -82,7 +83,8 @@ TEST_F(Dx9Resources, OfTheApplicationAreLockedWhereTheHostSays) {
 
 TEST_F(Dx9Resources, OfTheLibraryComeFromTheHostAndGoBack) {
   VideoResource* resource = nullptr;
-  ASSERT_EQ(host.device->CreateResource(&resource, 64, 32, ResourceFormat::NV12, {.heapType = 5}),
+  ASSERT_EQ(host.device->CreateResource(&resource, 64, 32, ResourceFormat::NV12,
+                                        {.heapType = kHeapPreferLocal}),
             kResultOk);
   EXPECT_EQ(resource->width, 64);
   EXPECT_EQ(host.CountObjects(), objects + 1);

@@ -4,7 +4,7 @@
 
 #include "core/video/stream_desc.h"
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "tests/d3d9/services/service_host.h"
 
 namespace roz {

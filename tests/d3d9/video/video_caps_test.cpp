@@ -10,7 +10,7 @@
 #include "core/settings/driver_settings.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "d3d9/video/video_guids.h"
+#include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"

@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "decode/decode_records.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
@@ -42,7 +43,7 @@ class ReferenceSurfaceCacheTest : public testing::Test {
     return words;
   }
   static u32 GetAddress(VideoResource* surface) {
-    return u32(surface->GetPlaneSet(kFrame)->GetPlane(0)->GetGpuAddress());
+    return u32(GetFramePlane(surface, 0)->GetGpuAddress());
   }
 
   FakeVideoDevice device;

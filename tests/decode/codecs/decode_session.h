@@ -12,7 +12,7 @@
 #include "core/device/decode_buffer_options.h"
 #include "core/device/device_shell.h"
 #include "core/resource/resource_create_desc.h"
-#include "d3d9/decode/decode_buffer_view.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "decode/codecs/codec_decoder_base.h"
 #include "decode/submission/kdx_submission.h"
 #include "gpu/family/gpu_family_caps.h"
@@ -27,7 +27,7 @@ class DecodeSession {
   explicit DecodeSession(GpuVariant variant) : device(variant), block(device.memory, variant) {
     device.deviceOptions = std::make_unique<DecodeBufferOptions>();
     device.deviceOptions->Initialize(*device.shell);
-    traits = DecodeFamilyTraits(*device.shell->familyCaps);
+    traits = device.shell->familyCaps->traits;
     device.AddWriter(traits.GetDecodeEngine());
     device.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));
   }
@@ -38,7 +38,8 @@ class DecodeSession {
     submission = std::make_unique<KdxSubmission>(traits);
     ASSERT_EQ(submission->Open(&device, &handle_, &hostReference_), kResultOk);
     ASSERT_EQ(decoder->Initialize(&device), kResultOk);
-    ASSERT_EQ(device.CreateResource(&target, 64, 32, ResourceFormat::NV12, {.heapType = 5}),
+    ASSERT_EQ(device.CreateResource(&target, 64, 32, ResourceFormat::NV12,
+                                    {.heapType = kHeapPreferLocal}),
               kResultOk);
     SubmitControl(&KdxCodecDecoderBase::BuildCreateMessage);
   }
@@ -73,7 +74,7 @@ class DecodeSession {
     for (size_t i = 0; i < buffers.size(); ++i) {
       const std::vector<u8>& bytes = buffers[i].bytes;
       device.CreateResource(&views[i].resource, u32(bytes.size()) / 4 + 1, 1, buffers[i].kind,
-                            {.heapType = 5});
+                            {.heapType = kHeapPreferLocal});
       views[i].resource->Lock(&device, 0);
       views[i].size = u32(bytes.size());
       views[i].macroblockCount = buffers[i].macroblockCount;

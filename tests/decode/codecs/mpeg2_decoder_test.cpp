@@ -1,4 +1,5 @@
 #include "decode/codecs/mpeg2_decoder.h"
+#include "core/resource/resource_create_desc.h"
 
 #include "tests/decode/codecs/dxva_buffers.h"
 
@@ -122,7 +123,7 @@ TEST(Mpeg2Decoder, OnlyAnotherFrameSizeMakesANewSession) {
     ASSERT_EQ(codec.Resize(&session.device, 720, c.sessionHeight), kResultOk);
     if (c.targetHeight != 0) {
       ASSERT_EQ(session.device.CreateResource(&codec.decodeTarget, 720, c.targetHeight,
-                                              ResourceFormat::NV12, {.heapType = 5}),
+                                              ResourceFormat::NV12, {.heapType = kHeapPreferLocal}),
                 kResultOk);
     }
     ASSERT_EQ(codec.BeginFrame(&session.device), kResultOk);

@@ -1,6 +1,7 @@
 #include "decode/diagnostics/decode_dump_writer.h"
 
-#include "d3d9/decode/decode_buffer_view.h"
+#include "core/resource/video_resource.h"
+#include "decode/buffers/decode_buffer_view.h"
 #include "decode/diagnostics/decode_frame_capture.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_family_caps.h"
@@ -22,7 +23,9 @@ class DecodeDumpWriterTest : public DumpFolder {
 
   VideoResource* MakeResource(u32 width, u32 height, ResourceFormat format) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device_.CreateResource(&resource, width, height, format, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(
+        device_.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal}),
+        kResultOk);
     resources_.push_back(resource);
     return resource;
   }
@@ -162,7 +165,7 @@ TEST_F(DecodeDumpWriterTest, Pictures) {
   VideoResource* const picture = MakeResource(6, 4, ResourceFormat::NV12);
   std::vector<u8> expected;
   for (u32 plane = 0; plane < 2; ++plane) {
-    const SurfaceBase& rows = *picture->GetPlaneSet(kFrame)->GetPlane(plane);
+    const SurfaceBase& rows = *GetFramePlane(picture, plane);
     for (u32 row = 0; row < rows.height; ++row) {
       u8* const to = device_.GetPixels(picture, plane) + row * rows.pitch * rows.bytesPerElement;
       const std::vector<u8> content = MakeContent(u8(100 * plane + 10 * row), 6);

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "decode/decode_family_traits.h"
+#include "gpu/family/gpu_decoder.h"
 
 namespace roz {
 namespace {

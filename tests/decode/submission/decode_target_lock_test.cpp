@@ -24,8 +24,9 @@ class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
     device.deviceOptions->adtGartSurfaces = 2;
     device.AddWriter(kEngineDecoder);
     device.AddWriter(kEngineDecoderNew);
-    EXPECT_EQ(device.CreateResource(&message, 64, 1, ResourceFormat::X8, {.heapType = 5}),
-              kResultOk);
+    EXPECT_EQ(
+        device.CreateResource(&message, 64, 1, ResourceFormat::X8, {.heapType = kHeapPreferLocal}),
+        kResultOk);
   }
   ~DecodeTargetLockTest() override {
     for (VideoResource* target : targets) {
@@ -54,7 +55,8 @@ class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
 
   VideoResource* AddTarget(u32 width = 64, u32 height = 32) {
     VideoResource* target = nullptr;
-    EXPECT_EQ(device.CreateResource(&target, width, height, ResourceFormat::NV12, {.heapType = 5}),
+    EXPECT_EQ(device.CreateResource(&target, width, height, ResourceFormat::NV12,
+                                    {.heapType = kHeapPreferLocal}),
               kResultOk);
     targets.push_back(target);
     return target;

@@ -10,6 +10,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "decode/decode_records.h"
 #include "decode/submission/kdx_direct_submission.h"
 #include "gpu/commands/command_writer.h"
@@ -52,7 +53,8 @@ class SubmissionTest : public testing::Test {
 
   VideoResource* Create(ResourceFormat format = ResourceFormat::X8) {
     VideoResource* resource = nullptr;
-    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(device.CreateResource(&resource, 64, 32, format, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const PlaneSetKind kind = format == ResourceFormat::NV12Stacked ? kTopField : kFrame;
     auto& plane = resource->GetPlaneSet(kind)->planes[0];
     plane = std::make_unique<RecordingSurface>(*plane, bindings);
@@ -127,7 +129,7 @@ TEST_F(SubmissionTest, RefusesWhatItCannotSubmit) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultFailed);
   work.decodeTarget->Unlock(&device);
   VideoResource* shown = nullptr;  // locked through a copy, which would come back over the picture
-  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = 6});
+  device.CreateResource(&shown, 64, 32, ResourceFormat::NV12, {.heapType = kHeapPreferInvisible});
   void* address;
   ASSERT_EQ(shown->LockThroughShadow(&device, 0, &address, nullptr), kResultOk);
   device.submissions.clear();
@@ -188,7 +190,7 @@ TEST_F(SubmissionTest, PacketsListTheBuffers) {
   EXPECT_TRUE(bindings.empty());
 
   const auto addressOf = [](VideoResource* resource) {
-    return resource->GetPlaneSet(kFrame)->GetPlane(0)->GetGpuAddress();
+    return GetFramePlane(resource, 0)->GetGpuAddress();
   };
   std::vector<u32> expected = {16, 0x30000001, 3, 156, 140, 1, 0x9};
   expected.resize(39);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/device/encoder_options.h"
+#include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 
@@ -50,7 +51,7 @@ TEST_F(EncodeCommandSubmitterTest, OthersWaitForWhatATaskUses) {
   }
   const auto& [own, read, written] = resources;
   const auto at = [](VideoResource* resource, BufferUse use) {
-    return EngineAddress{resource->GetPlaneSet(kFrame)->GetPlane(0), 0, 4, resource, use};
+    return EngineAddress{GetFramePlane(resource, 0), 0, 4, resource, use};
   };
   const u32 words[2] = {};
   const EngineAddress addresses[] = {at(own, BufferUse::Own), at(read, BufferUse::Read),
@@ -77,7 +78,7 @@ TEST_F(EncodeCommandSubmitterTest, OthersWaitForWhatATaskUses) {
 TEST_F(EncodeCommandSubmitterTest, TakesAFullPackageAndNoMore) {
   VideoResource* resource = nullptr;
   ASSERT_EQ(device.CreateDefaultResource(&resource, 256, 16, ResourceFormat::X8), kResultOk);
-  const SurfaceBase* const plane = resource->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* const plane = GetFramePlane(resource, 0);
   std::vector<u32> words(4097, 5);
   std::vector<EngineAddress> addresses(65, {plane, 16'376, 16'380});
 

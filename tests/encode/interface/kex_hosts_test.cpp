@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "encode/interface/encode_interface_factory.h"
+#include "gpu/family/gpu.h"
+#include "standin/changed_calls.h"
 #include "standin/kex_firmware.h"
 #include "tests/encode/interface/encoder_road.h"
 
@@ -46,13 +48,19 @@ struct KexApplication {
     return Send({command, session, 1, At(words.data()), At(output)});
   }
 
+  // Only what the session is to be like; the rest says where that stands.
+  void Change(Words& words, size_t first) {
+    for (size_t i = first; i < words.size(); ++i) words[i] = changes.Change("setting", words[i]);
+  }
+
   u32 Create(Kind kind) {
     Words full(23), layers(19);
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 5}, full.begin());
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 1, 8, 9, 5}, layers.begin());
     const Words stream = {
         0, 0, kind == kFull ? 1u : 3u, At(kind == kFull ? &full[0] : &layers[0]), 0, 0, 0, 0};
-    const Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
+    Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
+    for (Words* const settings : {&full, &layers, &display}) Change(*settings, 2);
     const u32 status = kind == kDisplay ? Send({50, 0, 1, At(display.data()), 0})
                                         : Send({5, 0, 1, At(stream.data()), 0});
     session = handle;
@@ -61,8 +69,9 @@ struct KexApplication {
   u32 Destroy(Kind kind) { return Send({kind == kDisplay ? 51u : 6u, 0, 1, session, At(output)}); }
 
   u32 Encode() {
-    u32 parameters[18] = {0, 0, 0, 1, 0};
-    const u32 items[] = {1, At(parameters), 2, 0};
+    Words parameters = {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    Change(parameters, 0);
+    const u32 items[] = {1, At(parameters.data()), 2, 0};
     return Run(13, {2, At(items)});
   }
   u32 CountOutputs(Kind kind) {
@@ -76,6 +85,7 @@ struct KexApplication {
   KexFirmware firmware;
   u32 session = 0, handle = 0;
   u32 output[80] = {};
+  ChangedCalls changes{{}};
 };
 
 TEST(KexHosts, SessionsRunOnBothApis) {
@@ -115,6 +125,34 @@ TEST(KexHosts, SessionsCanBeClosedAtAnyMoment) {
       }
       if (below(3) != 0) {  // the interface closes what the application forgets
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
+      }
+    }
+  }
+}
+
+// Whatever an application asks for, the next session encodes.
+TEST(KexHosts, ChangedSettingsDoNoHarm) {
+  constexpr u32 kRuns = 60;
+  for (const bool isDx11 : {false, true}) {
+    for (const Kind kind : {kFull, kLayers}) {
+      KexApplication application(GpuVariant::k125a, isDx11);
+      u32 valueCount = 0;
+      for (u32 seed = 0; seed < kRuns; ++seed) {
+        application.changes.Start(seed, valueCount);
+        const bool isOpen = application.Create(kind) == kEncodeOk;
+        for (u32 step = 0; isOpen && step < 3; ++step) {
+          application.Encode();
+          application.CountOutputs(kind);
+        }
+        valueCount = application.changes.Stop();
+        SCOPED_TRACE(testing::Message() << kind << (isDx11 ? ", 11, seed " : ", 9, seed ") << seed);
+        if (isOpen) {
+          EXPECT_EQ(application.Destroy(kind), kEncodeOk);
+        }
+        ASSERT_EQ(application.Create(kind), kEncodeOk);
+        ASSERT_EQ(application.Encode(), kEncodeOk);
+        ASSERT_EQ(application.CountOutputs(kind), 1u);
+        ASSERT_EQ(application.Destroy(kind), kEncodeOk);
       }
     }
   }

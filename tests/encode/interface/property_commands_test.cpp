@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/device/encoder_options.h"
+#include "core/resource/video_resource.h"
 #include "encode/interface/create_encode_factory.h"
 #include "encode/interface/legacy_hevc_factory.h"
 #include "encode/xep/legacy/legacy_hevc_session.h"
@@ -62,7 +63,7 @@ struct Encoder {
     }
     device.CreateDefaultResource(&picture, 1920, 1088, ResourceFormat::NV12);
     for (u32 plane = 0; plane < 2; ++plane) {
-      picture->GetPlaneSet(kFrame)->GetPlane(plane)->swizzleMode = 0;
+      GetFramePlane(picture, plane)->swizzleMode = 0;
     }
     factory = CreateEncodeInterfaceFactory(type, false);
   }

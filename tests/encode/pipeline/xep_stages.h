@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/device/encoder_options.h"
+#include "core/resource/video_resource.h"
 #include "encode/engine/encode_command_submitter.h"
 #include "encode/pipeline/encode_resource_list.h"
 #include "encode/pipeline/encode_stage.h"
@@ -35,7 +36,7 @@ struct XepStagesTest : testing::Test {
     device.AddWriter(kEngineXep0);
     device.gpu.SetHandler(kEngineXep0, std::ref(encoder));
     device.CreateDefaultResource(&picture, 64, 32, ResourceFormat::NV12);
-    picture->GetPlaneSet(kFrame)->GetPlane(0)->swizzleMode = 0;
+    GetFramePlane(picture, 0)->swizzleMode = 0;
 
     generation = ChooseGeneration(*options, XepSessionType::H264);
     generation->outputSlotSize = 4096;

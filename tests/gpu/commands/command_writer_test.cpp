@@ -11,6 +11,8 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 #include "gpu/family/gpu_family_caps.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
@@ -498,7 +500,7 @@ class OnTheGpu : public testing::TestWithParam<GpuVariant> {
  protected:
   VideoResource* MakeBuffer(u32 rows) {
     VideoResource* buffer = nullptr;
-    device.CreateResource(&buffer, 4096, rows, ResourceFormat::X8, {.heapType = 4});
+    device.CreateResource(&buffer, 4096, rows, ResourceFormat::X8, {.heapType = kHeapPreferAgp});
     return buffer;
   }
 
@@ -528,8 +530,8 @@ TEST_P(OnTheGpu, LongTransfersArriveWhole) {
   const u8* target = device.GetPixels(to);
   for (u32 i = 0; i < kBytes; ++i) source[i] = u8(i * 31 + i / 4096);
 
-  const SurfaceBase* fromPlane = from->GetPlaneSet(kFrame)->GetPlane(0);
-  const SurfaceBase* toPlane = to->GetPlaneSet(kFrame)->GetPlane(0);
+  const SurfaceBase* fromPlane = GetFramePlane(from, 0);
+  const SurfaceBase* toPlane = GetFramePlane(to, 0);
   writer->Begin(100, true);
   writer->DmaTransfer(&device, toPlane->allocation, toPlane->GetGpuAddress(), fromPlane->allocation,
                       fromPlane->GetGpuAddress(), kBytes);
@@ -600,7 +602,7 @@ TEST(CommandWriter, PacketsNeitherAllocateNorLock) {
   FakeVideoDevice device;
   const unsigned before = CountAllocations();
   for (const PacketCase& packet : kPackets) {
-    CommandWriter writer(k130c, std::make_unique<QuietContext>(device, kEngineMain));
+    CommandWriter writer(GetGpu(k130c), std::make_unique<QuietContext>(device, kEngineMain));
     EXPECT_GT(CountAllocations(), before);  // it does count
     writer.Begin(0x8000, true);
     writer.context->ReserveSpace(1, 128);

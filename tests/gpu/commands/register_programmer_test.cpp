@@ -10,6 +10,7 @@
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/register_job_writer.h"
 #include "gpu/commands/sampler_color_table.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 
@@ -78,7 +79,7 @@ TEST_F(Descriptors, TellTheHostWhereTheirAddressesAre) {
   for (const Case& test : cases) {
     SCOPED_TRACE(&test - cases);
     FakeVideoDevice device(test.variant);
-    RegisterProgrammer registers(test.variant);
+    RegisterProgrammer registers(GetGpu(test.variant));
     ASSERT_EQ(registers.Allocate(), kResultOk);
     registers.Store(test.list, &kHandles, test.descriptor);
 
@@ -99,7 +100,7 @@ TEST_F(Descriptors, TellTheHostWhereTheirAddressesAre) {
 
 TEST_F(Descriptors, TablesAreAlignedInTheCommandBuffer) {
   FakeVideoDevice device;
-  RegisterProgrammer registers(device.variant);
+  RegisterProgrammer registers(GetGpu(device.variant));
   ASSERT_EQ(registers.Allocate(), kResultOk);
   using enum DescriptorList;
   for (u32 i = 0; i < 3; ++i) registers.Store(Constants, &kHandles, kBuffer, i);
@@ -123,7 +124,7 @@ TEST_F(Descriptors, TablesAreAlignedInTheCommandBuffer) {
 
 TEST_F(Descriptors, NumbersBeyondTheListsAreRefused) {
   FakeVideoDevice device;
-  RegisterProgrammer registers(device.variant);
+  RegisterProgrammer registers(GetGpu(device.variant));
   ASSERT_EQ(registers.Allocate(), kResultOk);
   using enum DescriptorList;
   registers.Store(Textures, &kHandles, kImage, 32);
@@ -158,8 +159,8 @@ TEST_F(Descriptors, SamplersReadBorderColoursFromTheTable) {
   for (const Case& test : cases) {
     SCOPED_TRACE(&test - cases);
     FakeVideoDevice device(test.variant);
-    device.samplerColorTable = std::make_unique<SamplerColorTable>(test.variant);
-    RegisterProgrammer registers(test.variant);
+    device.samplerColorTable = std::make_unique<SamplerColorTable>(GetGpu(test.variant));
+    RegisterProgrammer registers(GetGpu(test.variant));
     ASSERT_EQ(registers.Allocate(), kResultOk);
     const bool writes = test.hasColor && test.borderMode == 6;
     const Submission submission = Submit(device, 0, [&] {
@@ -184,7 +185,7 @@ TEST_F(Descriptors, SamplersReadBorderColoursFromTheTable) {
 TEST_F(Descriptors, ThePreambleGetsTheColourTablesAddress) {
   for (const GpuVariant variant : {k110a, k130c}) {
     FakeVideoDevice device(variant);
-    SamplerColorTable table(variant);
+    SamplerColorTable table(GetGpu(variant));
     const Words words = Submit(device, 0, [&] { table.WriteAddress(&device); }).words;
     ASSERT_EQ(words.size(), variant == k110a ? 3 : 4);
     EXPECT_EQ(words[1], 0x20);
@@ -216,14 +217,17 @@ TEST(RegisterJobWriter, ProgramsTheEngineOfTheDecoderBlock) {
   for (u32 i = 0; i < std::size(job.words); ++i) job.words[i] = i + 1;
   VideoResource** const slots[] = {&job.startTable, &job.output, &job.input, &job.secondOutput};
   for (VideoResource** slot : slots) {
-    ASSERT_EQ(device.CreateResource(slot, 64, 64, ResourceFormat::X8, {.heapType = 5}), kResultOk);
+    ASSERT_EQ(
+        device.CreateResource(slot, 64, 64, ResourceFormat::X8, {.heapType = kHeapPreferLocal}),
+        kResultOk);
   }
   EXPECT_EQ(writer->EmitJob(&device, job), 0) << "tables are missing";
   EXPECT_TRUE(device.submissions.empty());
 
   std::ranges::fill(job.tables, job.startTable);
   VideoResource* const output = job.output;
-  device.CreateResource(&job.output, 64, 32, ResourceFormat::NV12Stacked, {.heapType = 5});
+  device.CreateResource(&job.output, 64, 32, ResourceFormat::NV12Stacked,
+                        {.heapType = kHeapPreferLocal});
   EXPECT_EQ(writer->EmitJob(&device, job), 0) << "two fields have no common address";
   device.DestroyResource(job.output);
   job.output = output;

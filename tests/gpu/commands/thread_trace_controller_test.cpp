@@ -8,6 +8,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 
@@ -25,8 +26,9 @@ class ThreadTrace : public testing::Test {
     device.shell->platform->adapter.shaderArrayCount = 2;
     for (SurfaceBase*& buffer : buffers) {
       VideoResource* resource;
-      device.CreateResource(&resource, kBytes, 1, ResourceFormat::X8, {.heapType = 5});
-      buffer = resource->GetPlaneSet(kFrame)->GetPlane(0);
+      device.CreateResource(&resource, kBytes, 1, ResourceFormat::X8,
+                            {.heapType = kHeapPreferLocal});
+      buffer = GetFramePlane(resource, 0);
     }
     EXPECT_EQ(trace.CreateStatusBuffer(&device), kResultOk);
   }
@@ -48,7 +50,7 @@ class ThreadTrace : public testing::Test {
   }
 
   FakeVideoDevice device{k130c};
-  ThreadTraceController trace{k130c};
+  ThreadTraceController trace{GetGpu(k130c)};
   SurfaceBase* buffers[2];
 };
 
@@ -128,7 +130,7 @@ TEST_F(ThreadTrace, ConfigurationsAndCountersAreChecked) {
   EXPECT_EQ(trace.AddPerfCounter(251, 1), kResultOk);
   EXPECT_FALSE(trace.perfCounters[0].enabled);
   EXPECT_TRUE(trace.perfCounters[1].enabled);
-  EXPECT_EQ(ThreadTraceController(k110a).AddPerfCounter(398, 0), kResultOk);
+  EXPECT_EQ(ThreadTraceController(GetGpu(k110a)).AddPerfCounter(398, 0), kResultOk);
 }
 
 TEST_F(ThreadTrace, TellsHowMuchAnEngineHasWritten) {

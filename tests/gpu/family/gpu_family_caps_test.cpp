@@ -1,4 +1,5 @@
 #include "gpu/family/gpu_family_caps.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 
@@ -25,7 +26,7 @@ struct Block {
 
   // The description as a shell sees it, with the settings and the adapter of this moment.
   GpuFamilyCaps Make() const {
-    GpuFamilyCaps caps(variant, settings, platform);
+    GpuFamilyCaps caps(GetGpu(variant), settings, platform);
     EXPECT_EQ(caps.Initialize(), kResultOk);
     return caps;
   }
@@ -92,7 +93,7 @@ TEST(GpuFamilyCaps, RepeatedInitialisationChangesNothing) {
     block.settings.values[kSetting_HWKDX_DPBMemoryRegion] = 5;
     GpuFamilyCaps caps = block.Make();
     const u32 codecs = caps.codecMask;
-    EXPECT_EQ(caps.dpbRegion, 5u);
+    EXPECT_EQ(caps.traits.regions.references, 5u);
     caps.Initialize();
     EXPECT_EQ(caps.codecMask, codecs);
   }
@@ -100,9 +101,9 @@ TEST(GpuFamilyCaps, RepeatedInitialisationChangesNothing) {
 
 TEST(GpuFamilyCaps, MemoryRegionsFollowTheAdapter) {
   const auto regions = [](const GpuFamilyCaps& caps) {
-    return std::vector<u32>{caps.bitstreamRegion, caps.dpbRegion,  caps.decodeTargetRegion,
-                            caps.auxRegionA,      caps.auxRegionB, caps.auxRegionC,
-                            caps.auxRegionD};
+    const DecodeRegions& r = caps.traits.regions;
+    return std::vector<u32>{r.bitstream, r.references, r.target,   r.messages,
+                            r.feedback,  r.scratch,    r.colocated};
   };
   using Regions = std::vector<u32>;
   const Regions shared = {8, 8, 8, 8, 8, 6, 8};
@@ -115,43 +116,35 @@ TEST(GpuFamilyCaps, MemoryRegionsFollowTheAdapter) {
   Block newer(k141a);
   EXPECT_EQ(regions(newer.Make()), (Regions{5, 3, 3, 8, 8, 6, 3}));
   newer.platform.adapter.adapterFlagF = 1;
-  EXPECT_EQ(newer.Make().bitstreamRegion, 2u);
+  EXPECT_EQ(newer.Make().traits.regions.bitstream, 2u);
 
   Block latest(k142b);
   EXPECT_EQ(regions(latest.Make()), (Regions{8, 6, 6, 2, 8, 6, 5}));
   latest.platform.adapter.adapterFlagB = 1;
-  EXPECT_EQ(latest.Make().auxRegionA, 5u);
+  EXPECT_EQ(latest.Make().traits.regions.messages, 5u);
   latest.platform.adapter.adapterFlagE = 1;
   EXPECT_EQ(regions(latest.Make()), shared);
 }
 
-// Flags that differ, one family each.
-TEST(GpuFamilyCaps, DecoderFlagsAndValues) {
-  const struct {
-    GpuVariant variant;
-    std::vector<u32> flags;
-    u32 values[3];  // 2 to 4
-  } cases[] = {
-      {k110c, {2, 4, 5, 6, 7, 8, 12, 14}, {0, 0, 0}},
-      {k130a, {2, 4, 5, 6, 7, 11, 14, 15, 16, 28}, {0, 600, 0}},
-      {k130c, {2, 4, 5, 6, 7, 14, 15, 16, 27, 28}, {16, 0, 0}},
-      {k135a, {2, 4, 5, 6, 7, 10, 13, 14, 15, 28}, {0, 0, 0}},
-      {k141b, {2, 4, 5, 6, 7, 14, 15, 16, 27, 28, 29, 30}, {16, 0, 0}},
-      {k142a, {2, 4, 5, 6, 7, 10, 14, 15, 17, 18, 19, 27, 28, 29, 30, 31, 32, 34, 36}, {16, 0, 0}},
-      {k143b,
-       {2, 4, 5, 6, 7, 10, 14, 15, 17, 18, 19, 27, 28, 29, 30, 31, 33, 34, 36, 37, 40, 42},
-       {16, 0, 64}},
-  };
-  for (const auto& test : cases) {
-    SCOPED_TRACE(u32(test.variant));
-    const GpuFamilyCaps caps = Block(test.variant).Make();
-    std::vector<u32> flags;
-    for (u32 i = 0; i <= 64; ++i) {
-      if (caps.GetDecoderFlag(i)) flags.push_back(i);
-    }
-    EXPECT_EQ(flags, test.flags);
-    for (u32 i = 0; i < 3; ++i) EXPECT_EQ(caps.GetDecoderValue(2 + i), test.values[i]);
-  }
+TEST(GpuFamilyCaps, SettingsAndAdapterChangeHowTheDecoderIsDriven) {
+  Block oldest(k135a);
+  oldest.platform.adapter.revisionId = 1;
+  EXPECT_TRUE(oldest.Make().traits.hasExtraChroma);
+  oldest.platform.adapter.revisionId = 2;
+  EXPECT_FALSE(oldest.Make().traits.hasExtraChroma);
+
+  Block block(k142a);
+  block.platform.adapter.directDecodeSubmission = 1;
+  EXPECT_EQ(block.Make().GetEngine(kCodecMjpeg), kEngineMjpegNew);
+  EXPECT_EQ(block.Make().GetEngine(kCodecH264), kEngineDecoderNew);
+  block.settings.values[kSetting_MJPEGDecodeMode] = 0;
+  EXPECT_EQ(block.Make().GetEngine(kCodecMjpeg), kEngineDecoderNew);
+
+  EXPECT_TRUE(block.Make().traits.hasNewH264);
+  EXPECT_FALSE(Block(k125a).Make().traits.hasNewH264);
+  EXPECT_EQ(block.Make().traits.arrayMode, 2u);
+  block.settings.values[kSetting_KDXTileMode] = 5;
+  EXPECT_EQ(block.Make().traits.arrayMode, 5u);
 }
 
 TEST(GpuFamilyCaps, LargestPictures) {
@@ -239,19 +232,15 @@ TEST(GpuFamilyCaps, ProfilesAndTheirConfigurations) {
   const GpuFamilyCaps caps = Block(k143b).Make();
   const struct {
     u32 codec;
-    u64 all, base;
-  } cases[] = {{kCodecH264, u64(1) << 5 | 1 << 7, u64(1) << 5},
-               {kCodecMpeg2Idct | kCodecMpeg2, u64(1) << 26 | 6, u64(1) << 26},
-               {kCodecVc1, u64(1) << 24, u64(1) << 22},
-               {kCodecAv1, u64(1) << 58, u64(1) << 58},
-               {kChannelPrivate, u64(1) << 31, 0},
-               {kCodecNewerH264, 0, 0}};
+    u64 all;
+  } cases[] = {
+      {kCodecH264, u64(1) << 5 | 1 << 7}, {kCodecMpeg2Idct | kCodecMpeg2, u64(1) << 26 | 6},
+      {kCodecVc1, u64(1) << 24},          {kCodecAv1, u64(1) << 58},
+      {kChannelPrivate, u64(1) << 31},    {kCodecNewerH264, 0}};
   for (const auto& test : cases) {
-    u64 all = ~u64(0), base = ~u64(0);
+    u64 all = ~u64(0);
     EXPECT_EQ(caps.GetCodecProfiles(test.codec, &all) == kResultOk, test.all != 0);
-    EXPECT_EQ(caps.GetBaseProfile(test.codec, &base) == kResultOk, test.base != 0);
     EXPECT_EQ(all, test.all) << "codec " << test.codec;
-    EXPECT_EQ(base, test.base) << "codec " << test.codec;
   }
 
   DecoderConfigRecord record;

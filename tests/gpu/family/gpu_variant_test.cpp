@@ -4,22 +4,17 @@
 
 #include <optional>
 
-#include "core/adapter/platform_info.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
-#include "vp/enhance/denoise_strength_estimator.h"
-#include "vp/passes/plane_layout_converter.h"
-#include "vp/passes/silver_dc_filter.h"
 
 namespace roz {
 namespace {
 
 using enum GpuVariant;
 
-std::optional<GpuVariant> Choose(u32 family, u32 revision) {
-  GpuVariant variant;
-  if (!ChooseGpuVariant(family, revision, &variant)) return std::nullopt;
-  return variant;
+std::optional<GpuVariant> Find(u32 family, u32 revision) {
+  const Gpu* const gpu = FindGpu(family, revision);
+  return gpu != nullptr ? std::optional(gpu->variant) : std::nullopt;
 }
 
 TEST(GpuVariant, FollowsFromFamilyAndRevision) {
@@ -44,7 +39,7 @@ TEST(GpuVariant, FollowsFromFamilyAndRevision) {
       {146, 254, k146},  {146, 255, none},  {111, 20, none},   {144, 20, none},   {0, 0, none},
   };
   for (const auto& test : cases) {
-    EXPECT_EQ(Choose(test.family, test.revision), test.expected)
+    EXPECT_EQ(Find(test.family, test.revision), test.expected)
         << test.family << " revision " << test.revision;
   }
 }
@@ -61,33 +56,6 @@ TEST(GpuVariant, KernelsRunWhereAskedForAndOnFamiliesWithoutShaders) {
     device.SetSetting(kSetting_EnableOCLShaders, test.setting);
     EXPECT_EQ(UsesComputePasses(*device.shell, kSetting_EnableOCLShaders), test.expected)
         << "variant " << u32(test.variant) << " setting " << test.setting;
-  }
-}
-
-TEST(GpuFamilyFactory, MakesNothingForUnknownAdapters) {
-  FakeVideoDevice device(k143b);
-  const auto factory = CreateGpuFamilyFactory(*device.shell);
-  ASSERT_NE(factory, nullptr);
-  EXPECT_EQ(factory->variant, k143b);
-  device.shell->platform->adapter.revisionId = 255;
-  EXPECT_EQ(CreateGpuFamilyFactory(*device.shell), nullptr);
-}
-
-TEST(GpuFamilyFactory, LeavesOutWhatTheFamilyLacks) {
-  const struct {
-    GpuVariant variant;
-    bool hasToken, hasSilverFilter, hasNoiseEstimator;
-  } cases[] = {
-      {k110a, false, false, true},  {k125b, false, false, true}, {k130a, false, true, true},
-      {k135c, true, true, true},    {k141a, false, true, true},  {k142b, true, true, true},
-      {k143a, false, false, false}, {k146, false, false, false},
-  };
-  for (const auto& test : cases) {
-    SCOPED_TRACE(u32(test.variant));
-    GpuFamilyFactory factory(test.variant);
-    EXPECT_EQ(factory.CreateShellToken() != nullptr, test.hasToken);
-    EXPECT_EQ(factory.CreateSilverDcFilter() != nullptr, test.hasSilverFilter);
-    EXPECT_EQ(factory.CreateDenoiseStrengthEstimator() != nullptr, test.hasNoiseEstimator);
   }
 }
 

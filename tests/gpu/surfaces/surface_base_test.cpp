@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "standin/fake_device.h"
 
@@ -23,7 +24,7 @@ TEST(SurfaceBase, ScalesRectanglesFromThePictureToThePlane) {
   FakeVideoDevice device;
   VideoResource* resource = nullptr;
   ASSERT_EQ(device.CreateDefaultResource(&resource, 64, 32, ResourceFormat::NV12), kResultOk);
-  const SurfaceBase& chroma = *resource->GetPlaneSet(kFrame)->GetPlane(1);
+  const SurfaceBase& chroma = *GetFramePlane(resource, 1);
 
   const FloatRect rect = chroma.ScaleRectToSurface({8, 4, 64, 32});
   EXPECT_EQ(rect.left, 4);

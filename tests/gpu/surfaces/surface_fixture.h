@@ -8,6 +8,7 @@
 #include "core/resource/allocation_handles.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/register_programmer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/family_surface.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
@@ -26,8 +27,8 @@ inline const TestHandles kHandles;
 // A picture of 1920 x 1080 four-byte elements on a device of one kind, with writers for all engines
 // that surfaces write to.
 struct SurfaceScene {
-  explicit SurfaceScene(GpuVariant variant) : device(variant), surface(variant) {
-    device.shaderEngine = CreateShaderEngine(variant);
+  explicit SurfaceScene(GpuVariant variant) : device(variant), surface(GetGpu(variant)) {
+    device.shaderEngine = CreateShaderEngine(GetGpu(variant));
     EXPECT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
     for (EngineKind kind : {kEngineDecoder, kEngineMjpeg, kEngineDecoderNew, kEngineMjpegNew}) {
       device.AddWriter(kind);

@@ -1,4 +1,5 @@
 #include "gpu/surfaces/surface_layout.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +12,7 @@ namespace {
 // Without the addressing library, as with the driver's emergency setting.
 TEST(SurfaceLayout, FixedRulesLeaveRoomForFrameAndFields) {
   FakeVideoDevice device(GpuVariant::k130c);
-  SurfaceLayout layout(GpuVariant::k130c);
+  SurfaceLayout layout(GetGpu(GpuVariant::k130c));
   const SurfaceDescription tiled = {
       .width = 1920, .height = 1080, .format = ResourceFormat::NV12Tiled};
   LayoutInfo info;
@@ -35,7 +36,7 @@ TEST(SurfaceLayout, AddressingLibraryTilesPictures) {
   adapter.tileTable[10] = 0x00000110;  // macro tiles
   adapter.macroTileTable[0] = 0x98;
   adapter.macroTileTable[1] = 0x94;
-  SurfaceLayout layout(GpuVariant::k130c);
+  SurfaceLayout layout(GetGpu(GpuVariant::k130c));
   ASSERT_EQ(layout.CreateAddressing(&device), kResultOk);
 
   constexpr u32 kMacroTiles = 7;
@@ -62,7 +63,7 @@ TEST(SurfaceLayout, AddressingLibraryTilesPictures) {
 }
 
 TEST(SurfaceLayout, OnlyLaterFamiliesHaveASecondTileMode) {
-  const SurfaceLayout older(GpuVariant::k130c), later(GpuVariant::k143b);
+  const SurfaceLayout older(GetGpu(GpuVariant::k130c)), later(GetGpu(GpuVariant::k143b));
   EXPECT_EQ(older.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 0u);
   EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12Tiled), 10u);
   EXPECT_EQ(later.GetDefaultSwizzleMode(ResourceFormat::NV12), 0u);

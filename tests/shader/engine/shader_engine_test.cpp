@@ -1,4 +1,5 @@
 #include "shader/engine/shader_engine.h"
+#include "gpu/family/gpu.h"
 
 #include <gtest/gtest.h>
 
@@ -64,7 +65,7 @@ std::map<u32, u32> ReadRegisters(const std::vector<Packet>& packets) {
 class Engine {
  public:
   explicit Engine(GpuVariant variant) : device(variant) {
-    device.shaderEngine = CreateShaderEngine(variant);
+    device.shaderEngine = CreateShaderEngine(GetGpu(variant));
   }
   ~Engine() {
     device.shaderEngine->ReleaseResources(&device);
@@ -99,7 +100,7 @@ class Engine {
 };
 
 const ShaderRecord& GetRecord(GpuVariant variant, u32 operation) {
-  return GetShaderTable(GetShaderEngineFamily(variant).table).records[operation];
+  return GetShaderTable(GetGpu(variant).shaders->table).records[operation];
 }
 
 bool HasCode(const u8* memory, std::span<const u8> code) {
@@ -140,7 +141,7 @@ TEST_P(EveryFamily, ProgramsAreInMemoryBeforeTheDraw) {
   const u32 resources = engine.device.liveResources;
   ASSERT_EQ(engine.Draw(operation), kResultOk);
   EXPECT_EQ(engine.device.liveResources, resources);
-  const u32 copies = GetShaderEngineFamily(variant).copiesCode ? 1 : 0;
+  const u32 copies = GetGpu(variant).shaders->copiesCode ? 1 : 0;
   EXPECT_EQ(engine.GetPackets().size(), packets.size() - copies);
   EXPECT_EQ(engine.device.submissions.size(), 2u);
 }
@@ -186,7 +187,7 @@ TEST_P(EveryFamily, TheSkippedWordsEndWithTheProgramsAddress) {
   const auto next = std::ranges::find(packets, end, &Packet::start);
   ASSERT_NE(next, packets.end());
 
-  const u32 high = GetShaderEngineFamily(variant).patchedProgramHigh;
+  const u32 high = GetGpu(variant).shaders->patchedProgramHigh;
   EXPECT_EQ((next - 1)->words[1] + 0xA000, high != 0 ? high : u32(kRegPatchedProgram));
   EXPECT_EQ(next->words[1] + 0x2C00, u32(kRegPixelProgram));
 }
@@ -268,7 +269,7 @@ TEST(ShaderEngine, CodeIsCopiedAgainWhenTheCopyHadNoRoom) {
 
 TEST(ShaderEngine, ReleaseForgetsEverything) {
   FakeVideoDevice device(k130a);
-  device.shaderEngine = CreateShaderEngine(k130a);
+  device.shaderEngine = CreateShaderEngine(GetGpu(k130a));
   const u32 before = device.liveResources;
   ASSERT_EQ(device.shaderEngine->Initialize(&device), kResultOk);
   EXPECT_GT(device.liveResources, before);

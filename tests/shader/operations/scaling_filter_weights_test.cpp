@@ -2,11 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
-#include "core/resource/video_resource.h"
-#include "standin/fake_device.h"
-
 namespace roz {
 namespace {
 
@@ -45,32 +40,6 @@ TEST(ScalingFilterState, GivesTheWeightsAsTheGpuTakesThem) {
   EXPECT_NE(words[34], down);
   EXPECT_TRUE(state.GetWords(large, {5, 5, 5, 10}).empty());
   EXPECT_TRUE(state.GetWords({5, 5, 10, 5}, small).empty());
-}
-
-TEST(CubicFilterWeights, FillBothRowsOfATexture) {
-  FakeVideoDevice device;
-  VideoResource* texture = nullptr;
-  ASSERT_EQ(CreateCubicWeightTexture(&device, &texture), kResultOk);
-  f32 weights[2][kCubicPhases][4];
-  const u32 pitch = static_cast<FakeResource*>(texture)->picture.planes[0].pitch;
-  for (u32 row = 0; row < 2; ++row) {
-    std::memcpy(weights[row], device.GetPixels(texture) + row * pitch, sizeof(weights[row]));
-  }
-  EXPECT_EQ(std::memcmp(weights[0], weights[1], sizeof(weights[0])), 0);
-
-  const f32 first[] = {0, 1, 0, 0}, middle[] = {-0.1125f, 0.6125f, 0.6125f, -0.1125f};
-  const f32 last[] = {-0.0000545f, 0.0071040f, 0.9998723f, -0.0069218f};
-  for (u32 i = 0; i < 4; ++i) {
-    EXPECT_EQ(weights[0][0][i], first[i]);
-    EXPECT_NEAR(weights[0][64][i], middle[i], 1e-6f);
-    EXPECT_NEAR(weights[0][127][i], last[i], 1e-6f);
-  }
-  device.DestroyResource(texture);
-
-  device.failLock = 1;
-  EXPECT_EQ(CreateCubicWeightTexture(&device, &texture), kResultFailed);
-  ASSERT_NE(texture, nullptr);
-  device.DestroyResource(texture);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/operations/dispatch_rows.h"
@@ -23,151 +24,151 @@ struct Expectation {
 // A and B: 480 x 270 of 16 bytes; C: 960 x 540 of 2; P: 1920 x 1080 of 2; R: 1280 x 720 of 4;
 // T: 256 of 4; U, V: 960 x 540 of 1; W: 128 x 2 of 16; Y: 1920 x 1080 of 1. Caller's groups: 5, 6.
 const Expectation kDispatches[] = {
-    {"Op74",
-     kShaderOp74,
+    {"SearchBlocks",
+     kSearchBlocks,
      "AYCRWT",
      "c0W.2048 c1T.1024 0Y.34/int 1C.13/int b0R.4x921600 b1A.16x129600 b2A.16x129600 ~A",
      {5, 6},
      {8, 32},
      {30}},
-    {"Op75",
-     kShaderOp75,
+    {"DrawBlocks",
+     kDrawBlocks,
      "AYCWT",
      "c0W.2048 c1T.1024 0Y.26/int b0C.16x64800 b1C.16x64800 b2A.16x518400 ~A",
      {60, 33},
      {8, 32},
      {30}},
-    {"Op82",
-     kShaderOp82,
+    {"SumRows",
+     kSumRows,
      "AYWT",
      "c0W.2048 c1T.1024 0Y.34/int b0A.16x129600 ~A",
      {5, 6},
      {8, 8},
      {}},
-    {"Op83",
-     kShaderOp83,
+    {"SumColumns",
+     kSumColumns,
      "AYWT",
      "c0W.2048 c1T.1024 0Y.34/int b0A.16x129600 ~A",
      {5, 6},
      {32, 1},
      {}},
-    {"Op84",
-     kShaderOp84,
+    {"FindFrameEdges",
+     kFindFrameEdges,
      "AYWT",
      "c0W.2048 c1T.1024 b1Y.4x518400 b0A.16x129600 ~A",
      {5, 6},
      {64, 1},
      {}},
-    {"Op85",
-     kShaderOp85,
+    {"SearchSmallBlocks",
+     kSearchSmallBlocks,
      "AYCRWT",
      "c0W.2048 c1T.1024 0Y.13/int 1C.13/int b0R.4x921600 b1A.16x129600 b2A.16x129600 ~A",
      {5, 1},
      {4, 16},
      {22}},
-    {"Op98",
-     kShaderOp98Or99,
+    {"FindFieldGradients",
+     kFindFieldGradients,
      "YRAWT",
      "c0W.2048 c1T.1024 0Y.13/int/a6 b0R.4x921600 b1A.4x518400 ~R ~A",
      {5, 6},
      {8, 8},
      {41}},
-    {"Op100",
-     kShaderOp100Or101,
+    {"InterpolateFieldLuma",
+     kInterpolateFieldLuma,
      "YUVYUARYCPTWT",
      "c0W.2048 c1T.1024 0Y.13/int/a6 1U.13/int/a6 2V.13/int/a6 3Y.13/int/a6 4U.13/int/a6 "
      "b1A.4x518400 b3C.4x259200 b0Y.4x518400 b2R.16x921600 b4P.4x1036800 b5T.4x256 ~Y ~R ~P ~T",
      {5, 6},
      {8, 8},
      {41}},
-    {"Op102",
-     kShaderOp102,
+    {"InterpolateFieldChroma",
+     kInterpolateFieldChroma,
      "YUVCRWT",
      "c0W.2048 c1T.1024 0Y.13/int 1U.13/int 2V.13/int b1C.1x1036800 b0R.4x921600 ~R",
      {5, 6},
      {8, 8},
      {41}},
-    {"Op103",
-     kShaderOp103,
+    {"CompareFields",
+     kCompareFields,
      "YURWT",
      "c0W.2048 c1T.1024 0Y.13/int 1U.13/int b0R.4x921600 ~R",
      {5, 6},
      {16, 16},
      {41}},
-    {"Op104",
-     kShaderOp104,
+    {"ConvertPackedToNv12",
+     kConvertPackedToNv12,
      "YPWT",
      "c0W.2048 c1T.1024 b0P.16x259200 b1Y.4x777600 ~Y",
      {5, 6},
      {4, 16},
      {}},
-    {"Op108",
-     kShaderOp108,
-     "WTCRA",
+    {"ScaleChroma",
+     kScaleChroma,
+     "CRAWT",
      "c0W.2048 c1T.1024 0C.26/int b1A.4x518400 b0R.4x921600 ~R",
      {5, 6},
      {32, 8},
      {40}},
-    {"Op109",
-     kShaderOp109,
-     "WTYRAC",
+    {"MakeContrastCurve",
+     kMakeContrastCurve,
+     "YRACWT",
      "c0W.2048 c1T.1024 b0Y.4x2073600 b1R.4x921600 b2A.4x518400 b3C.4x1036800 ~R ~A ~C",
      {1, 1},
      {256, 1},
      {40}},
-    {"Op120",
-     kShaderOp120,
+    {"FindDetails",
+     kFindDetails,
      "YCWT",
      "c0W.2048 c1T.1024 b1C.1x1036800 b0Y.1x2073600 ~Y",
      {5, 6},
      {16, 4},
      {30}},
-    {"Op121",
-     kShaderOp121,
+    {"SmoothDetails",
+     kSmoothDetails,
      "UYWT",
      "c0W.2048 c1T.1024 b1Y.1x518400 b0U.1x518400 ~U",
      {5, 6},
      {16, 4},
      {30}},
-    {"Op122",
-     kShaderOp122,
+    {"RefineVectors",
+     kRefineVectors,
      "AYUVYWT",
      "c0W.2048 c1T.1024 0Y.13/int 1U.13/int 2V.13/int 3Y.13/int b0A.16x129600 ~A",
      {5, 6},
      {4, 16},
      {30}},
-    {"Op131",
-     kShaderOp131,
+    {"DenoiseAlongMotion",
+     kDenoiseAlongMotion,
      "YUVARCPBWT",
      "c0W.2048 c1T.1024 0Y.26/int 1U.13/int 2V.13/int b0A.16x129600 b1R.1x3686400 b2C.4x259200 "
      "b3P.4x1036800 b4B.4x518400 ~R ~C ~B",
      {5, 6},
      {8, 8},
      {34}},
-    {"Op132",
-     kShaderOp132,
+    {"ReduceNoiseGroups",
+     kReduceNoiseGroups,
      "YARCWT",
      "c0W.2048 c1T.1024 b0Y.4x518400 b1A.16x129600 b2R.4x921600 b3C.4x259200 ~R",
      {5, 1},
      {64, 1},
      {34}},
-    {"Op133",
-     kShaderOp133,
+    {"StartPrediction",
+     kStartPrediction,
      "RYWT",
      "c0W.2048 c1T.1024 b1Y.68x1 b0R.4x921600 ~R",
      {5, 6},
      {16, 4},
      {30}},
-    {"Op134",
-     kShaderOp134,
+    {"PredictVectors",
+     kPredictVectors,
      "AYUVWT",
      "c0W.2048 c1T.1024 b1Y.1x2073600 b2U.1x518400 b3V.1x518400 b0A.16x129600 ~A",
      {5, 6},
      {16, 4},
      {30}},
-    {"Op342",
-     kShaderOp342,
-     "WTYCRA",
+    {"ScaleChromaByLuma",
+     kScaleChromaByLuma,
+     "YCRAWT",
      "c0W.2048 c1T.1024 0Y.26/int 1C.26/int b1A.4x518400 b0R.4x921600 ~R",
      {5, 6},
      {32, 8},
@@ -234,8 +235,7 @@ TEST_P(EveryDispatch, RunsOnEveryFamilyThatHasIt) {
     for (const u32 operation : {row.operation, row.alternative}) {
       if (operation == 0) continue;
       const bool isThere =
-          GetShaderTable(GetShaderEngineFamily(variant).table).records[operation].compute !=
-          nullptr;
+          GetShaderTable(GetGpu(variant).shaders->table).records[operation].compute != nullptr;
       const bool isAlternative = operation == row.alternative;
       EXPECT_EQ(RunShaderDispatch(&scene.device, row, surfaces, 1, 1, isAlternative),
                 Result(isThere ? kResultOk : kResultFailed))
@@ -245,12 +245,55 @@ TEST_P(EveryDispatch, RunsOnEveryFamilyThatHasIt) {
   }
 }
 
+TEST(ShaderDispatches, BindTheSurfacesOfPictureFilters) {
+  struct Row {
+    const ShaderDispatchRow& row;
+    u32 surfaceCount;
+    std::string bindings;
+  } const rows[] = {
+      {kGatherColors, 3, "c0T.1024 c1T.1024 0Y.13/int 1Y.13/int b9Y.4x518400 ~Y"},
+      {kCountColors, 2, "c0T.1024 c1T.1024 b10Y.4x518400 b9Y.4x518400 ~Y"},
+      {kModelColors, 7,
+       "c0T.1024 c1T.1024 b12Y.2x1036800 b10Y.4x518400 b11Y.4x518400 b16Y.4x518400 b14Y.4x518400 "
+       "b13Y.4x518400 b15Y.4x518400 ~Y"},
+      {kMakeColorTable, 5,
+       "c0T.1024 c1T.1024 b13Y.4x518400 b10Y.4x518400 b12Y.4x518400 b11Y.4x518400 b14Y.4x518400 "
+       "~Y"},
+      {kEnhanceColors, 9,
+       "c0T.1024 c1T.1024 c2Y.1920 0Y.13/int 1Y.13/int b12Y.4x518400 b13Y.4x518400 b11Y.4x518400 "
+       "b14Y.4x518400 b10Y.4x518400 b15Y.4x518400 ~Y"},
+      {kMakeRegionTables, 3, "c0T.1024 c1T.1024 b12Y.4x518400 b13Y.4x518400 b14Y.4x518400 ~Y"},
+      {kCopyPlane, 2, "c0T.1024 c1T.1024 0Y.34/int b0Y.16x129600 ~Y"},
+      {kCountPictureLuma, 2, "c0T.1024 c1T.1024 0Y.26/int b9Y.4x518400 ~Y"},
+      {kMapAndCountLuma, 4,
+       "c0T.1024 c1T.1024 0Y.26/int b12Y.4x518400 b11Y.4x518400 b10Y.4x518400 ~Y"},
+      {kApplyDetailLevels, 2, "c0T.1024 c1T.1024 b10Y.1x2073600 b11Y.4x518400 ~Y"},
+      {kFindFirstDetailLevel, 5,
+       "c0T.1024 c1T.1024 b14Y.4x518400 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 b10Y.1x2073600 "
+       "~Y"},
+      {kFindNextDetailLevel, 8,
+       "c0T.1024 c1T.1024 b17Y.4x518400 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 b10Y.1x2073600 "
+       "b14Y.4x518400 b15Y.1x2073600 b16Y.1x2073600 ~Y"},
+      {kFindLastDetailLevel, 5,
+       "c0T.1024 c1T.1024 b14Y.4x518400 b10Y.1x2073600 b11Y.4x518400 b12Y.1x2073600 b13Y.1x2073600 "
+       "~Y"},
+      {kCorrectChroma, 3, "c0T.1024 c1T.1024 0Y.26/int 1Y.26/int b10Y.4x518400 ~Y"}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.row.operation);
+    DrawScene scene;
+    std::vector<SurfaceBase*> surfaces(row.surfaceCount, &scene.luma);
+    surfaces.insert(surfaces.end(), 2, &scene.table);
+    EXPECT_EQ(RunShaderDispatch(&scene.device, row.row, surfaces, 5, 6), kResultOk);
+    EXPECT_EQ(scene.log, row.bindings);
+  }
+}
+
 TEST(RunShaderDispatch, RefusesAShortListOfSurfaces) {
   DrawScene scene;
   std::vector<SurfaceBase*> surfaces = GetSurfaces(scene, "AYW");
-  EXPECT_EQ(RunShaderDispatch(&scene.device, kShaderOp84, surfaces, 1, 1), kResultFailed);
+  EXPECT_EQ(RunShaderDispatch(&scene.device, kFindFrameEdges, surfaces, 1, 1), kResultFailed);
   surfaces.push_back(nullptr);
-  EXPECT_EQ(RunShaderDispatch(&scene.device, kShaderOp84, surfaces, 1, 1), kResultFailed);
+  EXPECT_EQ(RunShaderDispatch(&scene.device, kFindFrameEdges, surfaces, 1, 1), kResultFailed);
   EXPECT_EQ(scene.log, "");
 }
 

@@ -31,50 +31,50 @@ constexpr f32 kHalfX = 0.5f / 1920, kHalfY = 0.5f / 1080;
 
 const DrawExpectation kDraws[] = {
     // --- Statistics and histograms
-    {"Op10", 10,
-     [](DrawScene& s) { return RunShaderOp10(&s.device, &s.u, &s.v, &s.luma, 1917, 1077); },
+    {"MeasureLumaRange", 10,
+     [](DrawScene& s) { return MeasureLumaRange(&s.device, &s.u, &s.v, &s.luma, 1917, 1077); },
      "0Y.26 >0U.1.0 >1V.1.0 ~U ~V", {0, 0, 480, 270}, {0, 0, 1, 1}, {}, {0, 1 / 1080.f}, {18}},
-    {"Op11", 11,
-     [](DrawScene& s) { return RunShaderOp11(&s.device, &s.u, &s.v, &s.luma, &s.rgb, 5, 4); },
+    {"MergeLumaRanges", 11,
+     [](DrawScene& s) { return MergeLumaRanges(&s.device, &s.u, &s.v, &s.luma, &s.rgb, 5, 4); },
      "0Y.26 1R.26 >0U.1.0 >1V.1.0 ~U ~V", {0, 0, 2, 1}, {0, 0, 2 / 480.f, 1 / 270.f}, {},
      {0, 1 / 1080.f}, {18}},
-    {"Op11OfOneRow", 11,
-     [](DrawScene& s) { return RunShaderOp11(&s.device, &s.u, &s.v, &s.table, &s.table, 4, 1); },
+    {"MergeLumaRangesOfOneRow", 11,
+     [](DrawScene& s) { return MergeLumaRanges(&s.device, &s.u, &s.v, &s.table, &s.table, 4, 1); },
      "0T.26 1T.26 >0U.1.0 >1V.1.0 ~U ~V", {0, 0, 1, 1}, {0, 0, 1 / 256.f, 1}, {}, {0, 1}, {18}},
-    {"Op12", 12,
+    {"SumLuma", 12,
      [](DrawScene& s) {
        SurfaceBase* const sums[] = {&s.first, &s.second};
-       return RunShaderOp12(&s.device, sums, &s.luma, 1920, 1080);
+       return SumLuma(&s.device, sums, &s.luma, 1920, 1080);
      },
      "0Y.26 >0A.14.7 >1B.14.7 ~A ~B", {0, 0, 480, 270}, {0, 0, 1, 1}, {}, {0, 1 / 1080.f}, {18}},
-    {"Op13", 13,
+    {"MergeLumaSums", 13,
      [](DrawScene& s) {
        SurfaceBase *const sums[] = {&s.u, &s.v}, *const from[] = {&s.first, &s.second};
-       return RunShaderOp13(&s.device, sums, from, 480, 268);
+       return MergeLumaSums(&s.device, sums, from, 480, 268);
      },
      "0A.35 1B.35 >0U.14.7 >1V.14.7 ~U ~V", {0, 0, 120, 67}, {0, 0, 0.25f, 1}, {},
      {0, 1 / 270.f}, {18}},
-    {"Op14", 14,
+    {"CountLumaLevels", 14,
      [](DrawScene& s) {
        SurfaceBase* const to[] = {&s.first, &s.second};
-       return RunShaderOp14(&s.device, to, &s.luma, {0, 0, 33.9f, 16});
+       return CountLumaLevels(&s.device, to, &s.luma, {0, 0, 33.9f, 16});
      },
      "0Y.1/int >0A.34.4 >1B.34.4 ~A ~B", {0, 0, 3, 2}, {0, 0, 33.9f / 1920, 16 / 1080.f},
      {2 / 1920.f, 2 / 1080.f}, {}, {18}},
-    {"Op15", 15,
+    {"MergeHistograms4x8", 15,
      [](DrawScene& s) {
        SurfaceBase *const to[] = {&s.u, &s.u, &s.u, &s.u, &s.u, &s.u, &s.u, &s.v},
                           *const from[] = {&s.first, &s.second};
-       return RunShaderOp15(&s.device, to, from, 100, 60);
+       return MergeHistograms4x8(&s.device, to, from, 100, 60);
      },
      "0A.13/int 1B.13/int >0U.34.4 >1U.34.4 >2U.34.4 >3U.34.4 >4U.34.4 >5U.34.4 >6U.34.4 >7V.34.4 "
      "~U ~U ~U ~U ~U ~U ~U ~V",
      {0, 0, 25, 8}, {0, 0, 25 / 120.f, 8 / 33.f}, {2 / 1920.f, 2 / 270.f}, {}, {18}},
-    {"Op16", 16,
+    {"MergeHistograms4x4", 16,
      [](DrawScene& s) {
        SurfaceBase* const all[] = {&s.first, &s.first, &s.first, &s.first,
                                    &s.first, &s.first, &s.first, &s.second};
-       return RunShaderOp16(&s.device, all, all, 100, 60);
+       return MergeHistograms4x4(&s.device, all, all, 100, 60);
      },
      "0A.13/int 1A.13/int 2A.13/int 3A.13/int 4A.13/int 5A.13/int 6A.13/int 7B.13/int "
      ">0A.34.4 >1A.34.4 >2A.34.4 >3A.34.4 >4A.34.4 >5A.34.4 >6A.34.4 >7B.34.4 "
@@ -82,43 +82,43 @@ const DrawExpectation kDraws[] = {
      {0, 0, 25, 15}, {0, 0, 25 / 120.f, 15 / 67.f}, {2 / 1920.f, 2 / 270.f}, {}, {18}},
 
     // --- Contrast: luma in elements of four pixels
-    {"Op17", 17,
+    {"ApplyLumaCurve", 17,
      [](DrawScene& s) {
-       return RunShaderOp17(&s.device, &s.luma, &s.luma, &s.table, nullptr, kPart, kPoint, 7);
+       return ApplyLumaCurve(&s.device, &s.luma, &s.luma, &s.table, nullptr, kPart, kPoint, 7);
      },
      "0Y.26 1T.14/scaled >0Y.26.0 ~Y", {8, 16, 168, 376},
      {24 / 480.f, 64 / 1080.f, 184 / 480.f, 424 / 1080.f}, {480, 1080, 7, 0}, {}, {18}},
-    {"Op17WithNoise", 17,
+    {"ApplyLumaCurveWithNoise", 17,
      [](DrawScene& s) {
-       return RunShaderOp17(&s.device, &s.luma, &s.luma, &s.table, &s.weights, kPart, kPoint, 7);
+       return ApplyLumaCurve(&s.device, &s.luma, &s.luma, &s.table, &s.weights, kPart, kPoint, 7);
      },
      "0Y.26 1T.14/scaled 2W.35/scaled >0Y.26.0 ~Y", {8, 16, 168, 376},
      {24 / 480.f, 64 / 1080.f, 184 / 480.f, 424 / 1080.f}, {128, 2, 1, 0}, {}, {18}},
-    {"Op18", 18,
+    {"ApplyChromaGain", 18,
      [](DrawScene& s) {
-       return RunShaderOp18(&s.device, &s.chroma, &s.chroma, 4095, kPart, kPoint);
+       return ApplyChromaGain(&s.device, &s.chroma, &s.chroma, 4095, kPart, kPoint);
      },
      "0C.26 >0C.26.0 ~C", {16, 16, 336, 376}, {48 / 480.f, 64 / 540.f, 368 / 480.f, 424 / 540.f},
      {2, 2, 2, 2, 128 / 255.f, 128 / 255.f, 128 / 255.f, 128 / 255.f}, {}, {18}},
-    {"Op19", 19,
+    {"ApplyRgbCurveToLuma", 19,
      [](DrawScene& s) {
-       return RunShaderOp19(&s.device, &s.luma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
+       return ApplyRgbCurveToLuma(&s.device, &s.luma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
                             MakeMatrix(&s.device), 3);
      },
      "0Y.26 1C.26 2T.14/f1/scaled >0Y.26.0 ~Y", {8, 16, 168, 376},
      {24 / 480.f, 64 / 1080.f, 184 / 480.f, 424 / 1080.f},
      {1, 2, 3, 14, 4, 5, 6, 32, 7, 8, 9, 50, 1, 0, 0, 0, 480, 1080, 3, 0}, {}, {18}},
-    {"Op19WithoutNoise", 19,
+    {"ApplyRgbCurveToLumaWithoutNoise", 19,
      [](DrawScene& s) {
-       return RunShaderOp19(&s.device, &s.luma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
+       return ApplyRgbCurveToLuma(&s.device, &s.luma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
                             MakeMatrix(&s.device), 0);
      },
      "0Y.26 1C.26 2T.14/f1/scaled >0Y.26.0 ~Y", {8, 16, 168, 376},
      {24 / 480.f, 64 / 1080.f, 184 / 480.f, 424 / 1080.f},
      {1, 2, 3, 14, 4, 5, 6, 32, 7, 8, 9, 50, 1, 0, 0, 0, 0, 0, 0, 0}, {}, {18}},
-    {"Op20", 20,
+    {"ApplyRgbCurveToChroma", 20,
      [](DrawScene& s) {
-       return RunShaderOp20(&s.device, &s.chroma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
+       return ApplyRgbCurveToChroma(&s.device, &s.chroma, &s.luma, &s.chroma, &s.table, kPart, kPoint,
                             MakeMatrix(&s.device));
      },
      "0Y.26 1C.26 2T.14/f1/scaled >0C.26.0 ~C", {16, 16, 336, 376},
@@ -126,35 +126,35 @@ const DrawExpectation kDraws[] = {
      {1, 2, 3, 14, 4, 5, 6, 32, 7, 8, 9, 50, 1, 0, 0, 0}, {}, {18}},
 
     // --- Detail and artefacts
-    {"Op33", 33,
+    {"RemoveArtefacts", 33,
      [](DrawScene& s) {
-       return RunShaderOp33(&s.device, &s.rgb, &s.luma, &s.chroma, &s.table,
+       return RemoveArtefacts(&s.device, &s.rgb, &s.luma, &s.chroma, &s.table,
                             {.threshold = 0, .decay = 1, .mosquitoLimit = 2, .reserved = 3,
                              .blocking = 0.5f, .blockingLimit = 4});
      },
      "0Y.1 1C.7 2T.14 >0R.26.0 ~R", kPicture, {0, 0, 1, 1},
      {1 / 1920.f, 1 / 1080.f, 0, 0, 0, 2, 1, 0, 0.5f, 4, 3, 0, 1, 0, 0, 0, 0.9658085f}, {}, {28}},
-    {"Op34", 34,
-     [](DrawScene& s) { return RunShaderOp34(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f); },
+    {"StartMosquitoMap", 34,
+     [](DrawScene& s) { return StartMosquitoMap(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f); },
      "0Y.1 >0R.26.0 ~R", kScreen, {0, 0, 1, 1}, {1 / 1920.f, 1 / 1080.f, 0, 0, 0.25f, 0.75f}, {},
      {27}},
-    {"Op35", 35,
-     [](DrawScene& s) { return RunShaderOp35(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f); },
+    {"FinishMosquitoMap", 35,
+     [](DrawScene& s) { return FinishMosquitoMap(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f); },
      "0Y.1 >0R.26.0 ~R", kPicture, {0, 0, 1, 1}, {1 / 1920.f, 1 / 1080.f, 0, 0, 0.25f, 0.75f}, {},
      {27}},
-    {"Op66", 66, [](DrawScene& s) { return RunShaderOp66(&s.device, &s.table, &s.luma); },
+    {"StartBlockMap", 66, [](DrawScene& s) { return StartBlockMap(&s.device, &s.table, &s.luma); },
      "0Y.1 >0T.14.7 ~T", {0, 0, 256, 1}, {0, 0, 1, 1}, {1 / 1920.f, 1 / 1080.f}, {}, {28}},
-    {"Op67", 67, [](DrawScene& s) { return RunShaderOp67(&s.device, &s.rgb, &s.table, 0.5f); },
+    {"FinishBlockMap", 67, [](DrawScene& s) { return FinishBlockMap(&s.device, &s.rgb, &s.table, 0.5f); },
      "0T.14 >0R.26.0 ~R", kScreen, {0, 0, 1, 1}, {1 / 256.f, 1, 0, 0, 0.5f}, {}, {28}},
-    {"Op69", 69,
+    {"MakeAnaglyph", 69,
      [](DrawScene& s) {
-       return RunShaderOp69(&s.device, &s.rgb, &s.luma, &s.u, kPart, kPoint, {224, 124});
+       return MakeAnaglyph(&s.device, &s.rgb, &s.luma, &s.u, kPart, kPoint, {224, 124});
      },
      "0Y.1 1U.1 >0R.26.0 ~R", kPart, {32 / 1920.f, 16 / 1080.f, 672 / 1920.f, 376 / 1080.f}, {},
      {0.1f, 0.1f}},
-    {"DetailEnhancePass", 52,
+    {"SharpenPlane", 52,
      [](DrawScene& s) {
-       return DetailEnhancePass().Render(&s.device, &s.luma, &s.luma, kPart, kPoint, 4);
+       return SharpenPlane(&s.device, &s.luma, &s.luma, kPart, kPoint, 4);
      },
      "0Y.26:2103 >0Y.26.0s ~Y", {8, 16, 168, 376},
      {24 / 480.f, 64 / 1080.f, 184 / 480.f, 424 / 1080.f},
@@ -163,62 +163,62 @@ const DrawExpectation kDraws[] = {
      {-1 / 480.f, 1 / 480.f, -1 / 1080.f, 1 / 1080.f}, {20}},
 
     // --- YUV to RGB
-    {"Op42", 42,
+    {"ConvertNv12ToRgbFourTaps", 42,
      [](DrawScene& s) {
        ScalingFilterState filter;
-       return RunShaderOp42(&s.device, filter, &s.rgb, &s.luma, &s.chroma, kScreen, kPicture, 0);
+       return ConvertNv12ToRgbFourTaps(&s.device, filter, &s.rgb, &s.luma, &s.chroma, kScreen, kPicture, 0);
      },
      "0Y.1:0444/f2 1C.7:0144/f1 >0R.26.0s ~R", kScreen, {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}},
-    {"Op42BTurned", 42,
+    {"ConvertNv12ToRgbTurned", 42,
      [](DrawScene& s) {
-       return RunShaderOp42B(&s.device, &s.rgb, &s.luma, &s.chroma, kScreen, kPicture, 90);
+       return ConvertNv12ToRgb(&s.device, &s.rgb, &s.luma, &s.chroma, kScreen, kPicture, 90);
      },
      "0Y.1:0444/f1 1C.7:0144/f1 >0R.26.0s ~R", kScreen, {kHalfX, 1 + kHalfY, 1 + kHalfX, kHalfY}},
-    {"Op42C", 42,
+    {"ConvertYuy2ToRgb", 42,
      [](DrawScene& s) {
-       return RunShaderOp42C(&s.device, &s.rgb, &s.packed, kScreen, kPicture, 0);
+       return ConvertYuy2ToRgb(&s.device, &s.rgb, &s.packed, kScreen, kPicture, 0);
      },
      "0P.7:0144/f1 1P.26:1344/f1 >0R.26.0s ~R", kScreen, {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}},
-    {"Op42D", 42,
+    {"ConvertUyvyToRgb", 42,
      [](DrawScene& s) {
-       return RunShaderOp42D(&s.device, &s.rgb, &s.packed, kScreen, kPicture, 0);
+       return ConvertUyvyToRgb(&s.device, &s.rgb, &s.packed, kScreen, kPicture, 0);
      },
      "0P.7:1044/f1 1P.26:0244/f1 >0R.26.0s ~R", kScreen, {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}},
-    {"Op43", 43,
+    {"ConvertYv12ToRgbFourTaps", 43,
      [](DrawScene& s) {
        ScalingFilterState filter;
-       return RunShaderOp43(&s.device, filter, &s.rgb, &s.luma, &s.v, &s.u, kScreen, kPicture, 0);
+       return ConvertYv12ToRgbFourTaps(&s.device, filter, &s.rgb, &s.luma, &s.v, &s.u, kScreen, kPicture, 0);
      },
      "0Y.1:0444/f2 1U.1:0444/f1 2V.1:0444/f1 >0R.26.0s ~R", kScreen,
      {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}},
-    {"Op43B", 43,
+    {"ConvertYv12ToRgb", 43,
      [](DrawScene& s) {
-       return RunShaderOp43B(&s.device, &s.rgb, &s.luma, &s.v, &s.u, kScreen, kPicture, 0);
+       return ConvertYv12ToRgb(&s.device, &s.rgb, &s.luma, &s.v, &s.u, kScreen, kPicture, 0);
      },
      "0Y.1:0444/f1 1U.1:0444/f1 2V.1:0444/f1 >0R.26.0s ~R", kScreen,
      {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}},
-    {"Op41", 41,
+    {"ScaleYuvPlaneCubic", 41,
      [](DrawScene& s) {
-       return RunShaderOp41(&s.device, &s.u, &s.luma, &s.weights, {0, 0, 960, 540}, kPicture);
+       return ScaleYuvPlaneCubic(&s.device, &s.u, &s.luma, &s.weights, {0, 0, 960, 540}, kPicture);
      },
      "0Y.1 1W.35/signed >0U.1.0 ~U", {0, 0, 960, 540}, {0, 0, 1, 1},
      {1920, 1080, 0, 0, 1 / 1920.f, 1 / 1080.f}, {}, {21}},
-    {"Op47", 47,
+    {"ScaleRgbCubic", 47,
      [](DrawScene& s) {
-       return RunShaderOp47(&s.device, &s.rgb, &s.rgb, &s.weights, kPart, kScreen);
+       return ScaleRgbCubic(&s.device, &s.rgb, &s.rgb, &s.weights, kPart, kScreen);
      },
      "0R.26 1W.35/signed >0R.26.0 ~R", kPart, {0, 0, 1, 1}, {1280, 720, 0, 0, 1 / 1280.f, 1 / 720.f},
      {}, {21}},
-    {"Op49", 49,
+    {"ConvertNv12ToRgbCubic", 49,
      [](DrawScene& s) {
-       return RunShaderOp49(&s.device, &s.rgb, &s.luma, &s.chroma, &s.weights, kScreen, kPicture,
+       return ConvertNv12ToRgbCubic(&s.device, &s.rgb, &s.luma, &s.chroma, &s.weights, kScreen, kPicture,
                             180);
      },
      "0Y.1 1W.35/signed 2C.7:0144/f1 >0R.26.0s ~R", kScreen, {1, 1, 0, 0},
      {1920, 1080, 0, 0, 1 / 1920.f, 1 / 1080.f}, {1 / 1920.f, 1 / 1080.f}},
-    {"Op40", 40,
+    {"ConvertNv12ByMatrixCubic", 40,
      [](DrawScene& s) {
-       return RunShaderOp40(&s.device, &s.rgb, &s.luma, &s.chroma, &s.weights, SurfaceFormat::R8,
+       return ConvertNv12ByMatrixCubic(&s.device, &s.rgb, &s.luma, &s.chroma, &s.weights, SurfaceFormat::R8,
                             SurfaceFormat::RG8, kScreen, {0, 0, 2000, 540}, MakeMatrix(&s.device),
                             0, 0.5f);
      },
@@ -228,40 +228,40 @@ const DrawExpectation kDraws[] = {
      {1 / 1920.f, 1 / 540.f}, {21, 25}},
 
     // --- Other layouts, and strong reduction
-    {"Op50", 50,
+    {"SplitChroma", 50,
      [](DrawScene& s) {
-       return RunShaderOp50(&s.device, &s.v, &s.u, &s.chroma, {0, 0, 960, 540}, {0, 0, 960, 540},
+       return SplitChroma(&s.device, &s.v, &s.u, &s.chroma, {0, 0, 960, 540}, {0, 0, 960, 540},
                             0);
      },
      "0C.7:0144/f1 >0V.26.0 >1U.26.0 ~V ~U", {0, 0, 240, 540},
      {0.5f / 960, 0.5f / 540, 960.5f / 960, 540.5f / 540}, {}, {1 / 960.f, 0}},
-    {"Op51", 51,
+    {"ConvertNv12ToYuy2", 51,
      [](DrawScene& s) {
-       return RunShaderOp51(&s.device, &s.packed, &s.luma, &s.chroma, {0, 0, 960, 540}, kPicture,
+       return ConvertNv12ToYuy2(&s.device, &s.packed, &s.luma, &s.chroma, {0, 0, 960, 540}, kPicture,
                             0);
      },
      "0Y.1:0444/f1 1C.7:0144/f1 >0P.26.0 ~P", {0, 0, 480, 540},
      {kHalfX, kHalfY, 1 + kHalfX, 1 + kHalfY}, {}, {2 / 1920.f, 0}},
-    {"Op62", 62,
+    {"ReduceLuma", 62,
      [](DrawScene& s) {
-       return RunShaderOp62(&s.device, &s.rgb, &s.luma, &s.weights, kPart, kPicture, 0);
+       return ReduceLuma(&s.device, &s.rgb, &s.luma, &s.weights, kPart, kPicture, 0);
      },
      "0Y.1 1W.35 >0R.1.0 ~R", kPart, {0, 0, 1, 1}, {1920, 1080, 0, 0, 1 / 1920.f, 1 / 1080.f}},
-    {"Op65", 65,
+    {"ReduceChroma", 65,
      [](DrawScene& s) {
-       return RunShaderOp65(&s.device, &s.rgb, &s.chroma, &s.weights, kPart, {0, 0, 960, 540}, 0);
+       return ReduceChroma(&s.device, &s.rgb, &s.chroma, &s.weights, kPart, {0, 0, 960, 540}, 0);
      },
      "0C.1 1W.35 >0R.7.0 ~R", {192, 64, 1472, 424}, {0, 0, 1, 1},
      {960, 540, 0, 0, 1 / 1920.f, 1 / 540.f}},
-    {"Op63", 63,
+    {"FinishReduction", 63,
      [](DrawScene& s) {
-       return RunShaderOp63(&s.device, &s.chroma, &s.luma, kPart, kPicture, 0, {0.25f, 0.5f});
+       return FinishReduction(&s.device, &s.chroma, &s.luma, kPart, kPicture, 0, {0.25f, 0.5f});
      },
      "0Y.1 >0C.1.0 ~C", {192, 64, 1472, 424}, {0, 0, 1, 1},
      {1 / 1920.f, 1 / 1080.f, 0, 0, 0.25f, 0.5f}},
-    {"Op64", 64,
+    {"FinishReductionToYuy2", 64,
      [](DrawScene& s) {
-       return RunShaderOp64(&s.device, &s.packed, &s.luma, &s.chroma, {0, 0, 480, 270}, kPicture, 0,
+       return FinishReductionToYuy2(&s.device, &s.packed, &s.luma, &s.chroma, {0, 0, 480, 270}, kPicture, 0,
                             {0.25f, 0.5f});
      },
      "0Y.1 1C.7/f1 >0P.26.0 ~P", {0, 0, 240, 270}, {0, 0, 1, 1},
@@ -270,36 +270,36 @@ const DrawExpectation kDraws[] = {
     // --- Blending
     {"OverlayBlendLuma", 26,
      [](DrawScene& s) {
-       return RunOverlayBlendLuma(&s.device, &s.luma, &s.rgb, {kPicture, kScreen, kPart}, 26);
+       return BlendAyuvOverLuma(&s.device, &s.luma, &s.rgb, {kPicture, kScreen, kPart}, 26);
      },
      "0Y.1:0444 1R.26:2103/f1 >0Y.1.0 ~Y", kPart,
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {1920, 1080, 0, 0}},
     {"OverlayBlendChroma", 25,
      [](DrawScene& s) {
-       return RunOverlayBlendChroma(&s.device, &s.chroma, &s.rgb, {kPicture, kScreen, kPart}, 25);
+       return BlendAyuvOverChroma(&s.device, &s.chroma, &s.rgb, {kPicture, kScreen, kPart}, 25);
      },
      "0C.7:0144 1R.26:1023/f1 >0C.7.0 ~C", {48, 32, 368, 212},
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {960, 540, 0, 0}},
-    {"Op27", 27,
-     [](DrawScene& s) { return RunShaderOp27(&s.device, &s.packed, &s.rgb, kPart, kScreen); },
+    {"BlendAyuvOverYuy2", 27,
+     [](DrawScene& s) { return BlendAyuvOverYuy2(&s.device, &s.packed, &s.rgb, kPart, kScreen); },
      "0P.26 1R.26:2130/f1 >0P.26.0 ~P", kPart,
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {1920, 1080, 1 / 1280.f, 0}},
-    {"Op31", 31,
-     [](DrawScene& s) { return RunShaderOp31(&s.device, &s.u, &s.luma, &s.v, 2); },
+    {"UpdateDifference", 31,
+     [](DrawScene& s) { return UpdateDifference(&s.device, &s.u, &s.luma, &s.v, 2); },
      "0Y.26 1V.26 >0U.26.0 >1V.26.0 ~U ~V", {0, 0, 480, 1080}, {0, 0, 1, 1},
      {459, 459, 459, 459, -2.6f, -2.6f, -2.6f, -2.6f, 0.1f, 0.1f, 0.1f, 0.1f},
      {-2 / 1080.f, 2 / 1080.f, -1 / 1080.f, 1 / 1080.f}, {13}},
-    {"Op32", 32,
-     [](DrawScene& s) { return RunShaderOp32(&s.device, &s.u, &s.luma, &s.v, 2); },
+    {"MeasureDifference", 32,
+     [](DrawScene& s) { return MeasureDifference(&s.device, &s.u, &s.luma, &s.v, 2); },
      "0Y.26 1V.26 >0U.26.0 ~U", {0, 0, 480, 1080}, {0, 0, 1, 1}, {459, 459, 459, 459},
      {-2 / 1080.f, 2 / 1080.f, -1 / 1080.f, 1 / 1080.f}, {13}},
-    {"Op48", 48,
-     [](DrawScene& s) { return RunShaderOp48(&s.device, &s.u, &s.luma, &s.v, 0.25f); },
+    {"MixWithHistory", 48,
+     [](DrawScene& s) { return MixWithHistory(&s.device, &s.u, &s.luma, &s.v, 0.25f); },
      "0V.26 1Y.26 >0U.26.0 >1V.26.0 ~U ~V", {0, 0, 480, 1080}, {0, 0, 1, 1}, {0.25f, 0, 0, 0}},
-    {"Op86", 86,
+    {"DrawLogo", 86,
      [](DrawScene& s) {
        const ColorConversionMatrix matrix = MakeMatrix(&s.device);
-       return RunShaderOp86(&s.device, {&s.u, &s.v, &s.chroma}, &s.luma, &s.chroma, &s.rgb, 0.5f,
+       return DrawLogo(&s.device, {&s.u, &s.v, &s.chroma}, &s.luma, &s.chroma, &s.rgb, 0.5f,
                             matrix, matrix, {0, 0, 192, 108});
      },
      "0Y.1:0444 1C.7:1044 2R.26 >0U.7.0 >1V.7.0 >2C.7.0 ~U ~V ~C", {0, 0, 96, 54},
@@ -350,8 +350,8 @@ TEST(RunShaderDraw, RefusesWhatIsMissing) {
   EXPECT_EQ(RunShaderDraw(&scene.device, {.operation = 45, .targets = ColorTargets{{}}}),
             kResultFailed);
   SurfaceBase* const tooMany[8] = {};
-  EXPECT_EQ(RunShaderOp12(&scene.device, tooMany, &scene.luma, 4, 4), kResultFailed);
-  EXPECT_EQ(RunShaderOp10(&scene.device, &scene.u, &scene.v, nullptr, 4, 4), kResultFailed);
+  EXPECT_EQ(SumLuma(&scene.device, tooMany, &scene.luma, 4, 4), kResultFailed);
+  EXPECT_EQ(MeasureLumaRange(&scene.device, &scene.u, &scene.v, nullptr, 4, 4), kResultFailed);
   EXPECT_TRUE(scene.device.submissions.empty());
 }
 
@@ -373,7 +373,7 @@ TEST(RunShaderDraw, DrawsRectanglesOutOfTheCallersVertices) {
 
 TEST(OverlayBlend, LeavesTheChromaWhenTheLumaFails) {
   DrawScene scene(GpuVariant::k130a);  // lacks operation 25
-  EXPECT_EQ(RunShaderOp25OnPlanes(&scene.device, &scene.luma, &scene.chroma, &scene.rgb, {}),
+  EXPECT_EQ(BlendAyuvOverNv12(&scene.device, &scene.luma, &scene.chroma, &scene.rgb, {}, 25),
             kResultFailed);
   EXPECT_EQ(scene.log, "");
 }
@@ -383,8 +383,8 @@ TEST(ScalingFilter, IsLoadedWithEveryDraw) {
   DrawScene scene;
   ScalingFilterState filter;
   for (u32 i = 0; i < 2; ++i) {
-    ASSERT_EQ(RunShaderOp42(&scene.device, filter, &scene.rgb, &scene.luma, &scene.chroma, kScreen,
-                            kPicture, 0),
+    ASSERT_EQ(ConvertNv12ToRgbFourTaps(&scene.device, filter, &scene.rgb, &scene.luma,
+                                       &scene.chroma, kScreen, kPicture, 0),
               kResultOk);
     const std::span<const u32> weights = filter.GetWords(kScreen, kPicture);
     const std::vector<u32>& words = scene.device.submissions.back().words;

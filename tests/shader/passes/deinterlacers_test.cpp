@@ -4,7 +4,6 @@
 
 #include "core/video/stream_desc.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "shader/passes/field_deinterlacer.h"
 #include "shader/passes/motion_adaptive_deinterlacer.h"
@@ -239,9 +238,8 @@ TEST_F(Deinterlacers, WriteFramesOnlyInTheLayoutForIt) {
 
 TEST(FieldDeinterlacers, RunKernelsOnEveryPlane) {
   ComputeDevice device(GpuVariant::k143b);
-  GpuFamilyFactory& factory = *device.shell->factory;
-  for (const auto& deinterlacer :
-       {factory.CreateMa1Deinterlacer(&device), factory.CreateBobDeinterlacer(&device)}) {
+  for (const FieldMethod method : {FieldMethod::Ma1, FieldMethod::Bob}) {
+    FieldDeinterlacer deinterlacer(method, true);
     VideoResource *picture = nullptr, *output = nullptr;
     device.CreateDefaultResource(&picture, 320, 240, YV12);
     device.CreateDefaultResource(&output, 320, 240, YV12);
@@ -254,13 +252,13 @@ TEST(FieldDeinterlacers, RunKernelsOnEveryPlane) {
                                   .otherOutputField = output->GetPlaneSet(kTopField),
                                   .outputFrame = output->GetPlaneSet(kFrame)};
     device.submissions.clear();
-    EXPECT_EQ(deinterlacer->Execute(&device, table, {0, 0, 320, 120}, nullptr, true), kResultOk);
+    EXPECT_EQ(deinterlacer.Execute(&device, table, {0, 0, 320, 120}, nullptr, true), kResultOk);
     device.GetWriter(kEngineMain)->FinishFrame(&device);
     EXPECT_EQ(std::ranges::count_if(
                   device.submissions,
                   [](const Submission& submission) { return FindDispatch(submission)[0] != 0; }),
               3);
-    deinterlacer->ReleaseResources(&device);
+    deinterlacer.ReleaseResources(&device);
     device.DestroyResource(picture);
     device.DestroyResource(output);
   }

@@ -19,7 +19,7 @@ struct ComposeScene {
 
   VideoResource* Make(ResourceFormat format, u32 width = 640, u32 height = 480) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }

@@ -186,7 +186,7 @@ TEST_F(Adaptivity, FindsMosquitoNoiseForAPictureOfAnotherPitch) {
   VideoResource* const analysed = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Xx");
   VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Zz");
   VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Yy");
-  from->GetPlaneSet(kFrame)->GetPlane(0)->pitch = 1024;
+  GetFramePlane(from, 0)->pitch = 1024;
   MnrFilter filter;
   ASSERT_EQ(filter.Analyze(device, analysed, 1, false), kResultOk);
   ASSERT_EQ(filter.Render(device, to, from, {0, 0, 640, 480}), kResultOk);

@@ -4,6 +4,8 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
+#include "core/resource/work_surface.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/draw_scene.h"
@@ -11,11 +13,8 @@
 #include "vp/enhance/common/frame_history.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/common/plane_region.h"
-#include "vp/enhance/common/shader_pass.h"
 #include "vp/enhance/common/surface_copy.h"
-#include "vp/enhance/common/work_surface.h"
 #include "vp/enhance/passes/picture_kernels.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -28,7 +27,7 @@ struct Pictures {
   VideoResource* Make(u32 width = 64, u32 height = 64,
                       ResourceFormat format = ResourceFormat::NV12) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }
@@ -46,7 +45,8 @@ TEST(WorkSurfaces, AreMadeAnewForAnotherKindOfPicture) {
     picture.protectedContent = isProtected;
     constexpr u32 kHeld = 7;
     if (surface.Get() != nullptr) surface.Get()->chromaSiting = kHeld;
-    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = 5}), kResultOk);
+    EXPECT_EQ(surface.EnsureFor(&pictures.device, picture, {.heapType = kHeapPreferLocal}),
+              kResultOk);
     const VideoResource& made = *surface.Get();
     EXPECT_EQ(made.width, width);
     EXPECT_EQ(made.format, format);
@@ -161,24 +161,6 @@ TEST(NoiseTable, IsEvenlySpread) {
 }
 
 // --- Passes
-
-TEST(ShaderPasses, WriteConstantsOnlyWhenTheyChange) {
-  Pictures pictures;
-  VideoDevice* const device = &pictures.device;
-  SurfaceBase* const plane = pictures.Make()->GetPlaneSet(kFrame)->GetPlane(0);
-  ShaderPass pass(kShaderOp135);
-  const auto run = [&](f32 strength) {
-    const Result result = pass.SetThreads(device, 64, 64);
-    if (result != kResultOk) return result;
-    const Result written = pass.SetConstants(device, {{0, 64u}, {16, strength}});
-    return written == kResultOk ? pass.Run(device, {plane, plane}) : written;
-  };
-  EXPECT_EQ(run(1), kResultOk);
-  pictures.device.failLock = 1;
-  EXPECT_EQ(run(1), kResultOk);
-  EXPECT_EQ(run(2), kResultFailed);
-  EXPECT_EQ(run(2), kResultOk) << "a failed write is tried again";
-}
 
 TEST(PictureKernels, GetAsManyArgumentsAsTheyHave) {
   struct Row {

@@ -19,6 +19,9 @@ TEST(DenoiseEstimatorHolder, MakesOneObjectUntilItIsReleased) {
   holder.Release(&device);
   EXPECT_NE(holder.Get(&device), nullptr);
   holder.Release(&device);
+
+  FakeVideoDevice withoutShaders(GpuVariant::k143a);
+  EXPECT_EQ(holder.Get(&withoutShaders), nullptr);
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
 #include "shader/passes/deinterlace_pass.h"
 #include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
@@ -60,8 +59,7 @@ struct KernelDenoise : testing::Test {
   GrantedFeatures granted{*device.shell};
   DenoiseEstimatorHolder estimators;  // the family has none
   std::vector<VideoResource*> pictures;
-  std::unique_ptr<ShaderDenoiseFilter> filter =
-      device.shell->factory->CreateShaderDenoiseFilter(&device);
+  std::unique_ptr<ShaderDenoiseFilter> filter = CreateShaderDenoiseFilter(device);
 };
 
 TEST_F(KernelDenoise, MixesFramesByTheirDifference) {
@@ -108,7 +106,7 @@ struct NoiseEstimates : testing::Test {
 
   void AddPicture(u32 width = 251, u32 height = 90) {
     VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, width, height, "Yy");
-    EXPECT_EQ(estimator.Process(device, picture->GetPlaneSet(kFrame)->GetPlane(0)), kResultOk);
+    EXPECT_EQ(estimator.Process(device, GetFramePlane(picture, 0)), kResultOk);
   }
   void SetResult(u32 index, f32 value) {
     std::memcpy(scene.device.GetPixels(created.GetBuffers(2)[index]), &value, sizeof(value));
@@ -179,7 +177,7 @@ TEST_F(NoiseEstimates, BecomeAStrength) {
 
 TEST_F(NoiseEstimates, StartAgainAfterAFailure) {
   VideoResource* const picture = scene.AddPicture(ResourceFormat::NV12, 251, 90, "Yy");
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   scene.device.failCreation = 5;
   EXPECT_EQ(estimator.Process(device, luma), kResultFailed);
   EXPECT_TRUE(created.GetBuffers(2).empty());

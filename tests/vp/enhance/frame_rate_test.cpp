@@ -177,7 +177,7 @@ TEST_F(FrameRate, LeavesTheRestOfALargerOutputAlone) {
     return kernel->images[kOutput].surface;
   };
   for (u32 frame = 0; frame < 25; ++frame) Show(second, 1, frame % 5 + 1);
-  EXPECT_EQ(getOutput(), output->GetPlaneSet(kFrame)->GetPlane(0));
+  EXPECT_EQ(getOutput(), GetFramePlane(output, 0));
 
   output = Make(1920, 1080);
   for (u32 frame = 0; frame < 5; ++frame) Show(second, 1, frame + 1);

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "shader/passes/shader_denoise_filter.h"
@@ -60,10 +61,7 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
       {"statistics",
        [&](auto*, auto* from) { return statistics.Run(&device, from, params, false); },
        [&] { statistics.ReleaseResources(&device); }},
-      {"noise",
-       [&](auto*, auto* from) {
-         return noise.Process(&device, from->GetPlaneSet(kFrame)->GetPlane(0));
-       },
+      {"noise", [&](auto*, auto* from) { return noise.Process(&device, GetFramePlane(from, 0)); },
        [&] { noise.ReleaseResources(&device); }},
       {"denoise",
        [&](auto* to, auto* from) {

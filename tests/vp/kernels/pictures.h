@@ -19,7 +19,7 @@ class Pictures {
 
   VideoResource* Make(ResourceFormat format, u32 width = 64, u32 height = 32) {
     VideoResource* resource = nullptr;
-    device.CreateResource(&resource, width, height, format, {.heapType = 5});
+    device.CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources_.push_back(resource);
     return resource;
   }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
 #include "tests/compute/compute_device.h"
 #include "tests/vp/passes/created_resources.h"
@@ -42,7 +43,7 @@ class KernelDeinterlacers : public testing::Test {
     std::vector<const AllocationHandles*> maps;
     for (VideoResource* resource : created.all) {
       if (resource->format != ResourceFormat::XRGB8888 || resource->height == 1) continue;
-      maps.push_back(resource->GetPlaneSet(kFrame)->GetPlane(0)->allocation);
+      maps.push_back(GetFramePlane(resource, 0)->allocation);
     }
     std::string text;
     for (const Submission& submission : device.submissions) {
@@ -64,7 +65,7 @@ class KernelDeinterlacers : public testing::Test {
 
 TEST_F(KernelDeinterlacers, WriteMapsThatTheNextTwoFieldsRead) {
   const std::unique_ptr<Deinterlacer> deinterlacer =
-      device.shell->factory->CreateMa2Deinterlacer(&device);
+      CreateMotionAdaptiveDeinterlacer(device, MotionMethod::Ma2);
   EXPECT_FALSE(deinterlacer->CheckLayoutFlags(&device));
   const PassFieldTable table = MakeTable(ResourceFormat::NV12);
   const auto run = [&](const PassFieldTable& fields) {

@@ -6,8 +6,9 @@
 #include <cstring>
 
 #include "compute/program.h"
+#include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "standin/draw_scene.h"
 #include "tests/compute/compute_device.h"
 
@@ -150,16 +151,16 @@ TEST(WarpFuseKernels, TakeTheFirstFrame) {
   device.CreateDefaultResource(&to, 64, 48, ResourceFormat::NV12);
   device.CreateDefaultResource(&overlay, 8, 8, ResourceFormat::X32B32G32R32F);
   WarpTransform transform = {.rows = {{1, 2, 3, 4}, {5, 6, 7, 8}}};
-  const std::unique_ptr<WarpFusePass> pass = device.shell->factory->CreateWarpFusePass();
+  const std::unique_ptr<WarpFusePass> pass = CreateWarpFusePass(*device.shell->gpu);
   for (const u32 plane : {0, 1}) {
     SCOPED_TRACE(plane);
-    SurfaceBase* const frame = from->GetPlaneSet(kFrame)->GetPlane(plane);
+    SurfaceBase* const frame = GetFramePlane(from, plane);
     const WarpFusion fusion = {.operation = plane == 0 ? 194u : 195u,
-                               .to = to->GetPlaneSet(kFrame)->GetPlane(plane),
+                               .to = GetFramePlane(to, plane),
                                .frames = {&frame, 1},
                                .transforms = {&transform, 1},
                                .rect = FloatRect::FromSize(64 >> plane, 44 >> plane),
-                               .overlay = overlay->GetPlaneSet(kFrame)->GetPlane(0),
+                               .overlay = GetFramePlane(overlay, 0),
                                .offset = {8, 4},
                                .usesKernel = true};
     EXPECT_EQ(pass->Fuse(&device, fusion), kResultOk);

@@ -9,9 +9,11 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/video/surface_blitter.h"
 #include "shader/engine/shader_engine.h"
+#include "shader/operations/scaling_filter_weights.h"
 #include "tests/compute/compute_device.h"
 #include "tests/shader/passes/granted_features.h"
 #include "vp/scale/filter_design.h"
+#include "vp/scale/filter_table.h"
 #include "vp/scale/scaling_operation.h"
 
 namespace roz {
@@ -50,6 +52,28 @@ TEST(PolyphaseFilters, GrowNarrowerAsThePictureShrinks) {
         << row.zoom << ' ' << row.sharpness;
   }
   EXPECT_TRUE(std::isfinite(ComputeFilterBandwidth(0, 0)));
+}
+
+TEST(FilterTables, HoldCubicWeightsInBothRows) {
+  ComputeDevice device(GpuVariant::k130c);
+  WorkSurface texture;
+  ASSERT_EQ(FillCubicFilterTable(&device, &texture), kResultOk);
+  f32 weights[2][kCubicPhases][4];
+  const u32 pitch = texture.GetPlane()->GetPitchInFormat(SurfaceFormat::R8);
+  for (u32 row = 0; row < 2; ++row) {
+    std::memcpy(weights[row], device.GetPixels(texture.Get()) + row * pitch, sizeof(weights[row]));
+  }
+  EXPECT_EQ(std::memcmp(weights[0], weights[1], sizeof(weights[0])), 0);
+
+  const f32 first[] = {0, 1, 0, 0}, middle[] = {-0.1125f, 0.6125f, 0.6125f, -0.1125f};
+  const f32 last[] = {-0.0000545f, 0.0071040f, 0.9998723f, -0.0069218f};
+  for (u32 i = 0; i < 4; ++i) {
+    EXPECT_EQ(weights[0][0][i], first[i]);
+    EXPECT_NEAR(weights[0][64][i], middle[i], 1e-6f);
+    EXPECT_NEAR(weights[0][127][i], last[i], 1e-6f);
+  }
+  device.failLock = 1;
+  EXPECT_EQ(FillCubicFilterTable(&device, &texture), kResultFailed);
 }
 
 // --- Threads
@@ -104,7 +128,7 @@ class Scaling : public testing::Test {
   }
   VideoResource* Make(Format format, u32 width, u32 height) {
     VideoResource* resource = nullptr;
-    device->CreateResource(&resource, width, height, format, {.heapType = 5});
+    device->CreateResource(&resource, width, height, format, {.heapType = kHeapPreferLocal});
     resources.push_back(resource);
     return resource;
   }

@@ -1,6 +1,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/tiling/bank_table.h"
 #include "addressing/tiling/older/engine6_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

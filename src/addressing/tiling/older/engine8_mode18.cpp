@@ -3,6 +3,7 @@
 #include "addressing/bit_math.h"
 #include "addressing/tables/address_bit_setting.h"
 #include "addressing/tiling/older/engine8_addressing.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -44,8 +45,8 @@ u32 AddressingEngine8::ComputeRowGroupLayout(const SurfaceInfoInput& in,
   out.pitchAlign = ApplyPitchFlags(in.surfaceFlags, 8);
   out.heightAlign = 8;
   out.depth = out.depthAlign = 1;
-  out.height = AlignUp(in.height, out.pitchAlign);
-  out.pitch = AlignUp(in.width, out.pitchAlign);
+  out.height = RoundUp(in.height, out.pitchAlign);
+  out.pitch = RoundUp(in.width, out.pitchAlign);
   const auto getBytes = [&] { return u64(out.pitch) * out.height * in.bitsPerPixel / 8; };
   while (getBytes() % out.baseAlign != 0) out.pitch += out.pitchAlign;
   out.surfSize = getBytes();

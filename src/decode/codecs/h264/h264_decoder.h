@@ -2,6 +2,7 @@
 
 #include "decode/codecs/h264/h264_parameter_block.h"
 #include "decode/codecs/table_codec_decoder.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -65,7 +66,7 @@ class KdxH264Decoder final : public KdxH264DecoderBase {
   u64 GetDpbSize() const override;
   u32 GetDpbHints() const override { return 0x8000; }  // known only to the host
   u64 GetWorkBufferSize() const override;
-  u32 GetAlignedWidth(u32 width) const override { return u32(AlignUp(width, alignment)); }
+  u32 GetAlignedWidth(u32 width) const override { return u32(RoundUp(width, alignment)); }
   Result CreateResources(VideoDevice* device) override;
   Result PrepareFrame(VideoDevice* device) override;
 

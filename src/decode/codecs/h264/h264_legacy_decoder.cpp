@@ -1,4 +1,5 @@
 #include "decode/codecs/h264/h264_legacy_decoder.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -11,8 +12,8 @@ u64 KdxH264LegacyDecoder::GetDpbSize() const {
   constexpr u32 kMacroblockBytes = 384, kMacroblockRowBytes = 32;
   const u64 macroblocks = GetMacroblocks();
   const u64 pictureBytes =
-      macroblocks * kMacroblockWorkBytes + AlignUp(macroblocks * kMacroblockBytes, 1024);
-  return pictureBytes * CountPictures() + AlignUp(macroblocks * kMacroblockRowBytes, 64);
+      macroblocks * kMacroblockWorkBytes + RoundUp(macroblocks * kMacroblockBytes, 1024);
+  return pictureBytes * CountPictures() + RoundUp(macroblocks * kMacroblockRowBytes, 64);
 }
 
 // Buffers for the largest level may not fit into the memory.

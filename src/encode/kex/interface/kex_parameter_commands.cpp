@@ -1,8 +1,10 @@
 #include "encode/kex/interface/kex_parameter_commands.h"
 
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "encode/kex/interface/kex_extension_chain.h"
 #include "encode/kex/session/kex_display_session.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -117,7 +119,7 @@ EncodeStatus SetKexDisplayParameters(const KexCommandCall& call) {
   if (session.GetStreamMode() == kWirelessDisplay && profile == kBaseline) {
     config.pictureControl.constraintSetFlags = 64;
   }
-  if (profile >= kMain && call.device->engineParameters->generation >= 2) {
+  if (profile >= kMain && call.device->shell->gpu->kex.generation >= 2) {
     config.pictureControl.cabacEnable = 1;
   }
   WriteKexDisplayGroup(call.level, block, &config);

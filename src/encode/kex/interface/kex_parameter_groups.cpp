@@ -1,4 +1,5 @@
 #include "encode/kex/interface/kex_parameter_groups.h"
+#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -250,8 +251,7 @@ constexpr u32 kFirstLayerLevel = 3, kSliceModeLevel = 6;
 void ReadPictureWords(const KexGroupContext& context, const KexSessionConfig& config, u32* block) {
   const KexPictureControlConfig& picture = config.pictureControl;
   if (picture.numMbsPerSlice != 0) {
-    block[kSliceCount] =
-        (context.macroblockCount + picture.numMbsPerSlice - 1) / picture.numMbsPerSlice;
+    block[kSliceCount] = DivideUp(context.macroblockCount, picture.numMbsPerSlice);
   }
   block[kRefreshCode] = GetRefreshCode(config);
   if (context.level == kFirstLayerLevel) {

@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class KexGpuBuffer;
+
 // The kind of a picture, as applications ask for it and as the lists decide it.
 enum KexPictureType : u32 {
   kKexPictureAuto = 0,

@@ -6,6 +6,8 @@
 namespace roz {
 
 class KexFirmwareBase;
+class KexGpuBuffer;
+class KexPackageSet;
 
 // Makes a task for the firmware of every picture that the session's reference list has decided.
 class KexEncodeTaskWriter : public KexPictureVisitor {

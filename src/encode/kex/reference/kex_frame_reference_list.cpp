@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "encode/kex/task/kex_work_surface.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -20,7 +21,7 @@ KexFrameReferenceList::KexFrameReferenceList(const KexReferenceListParams& param
                                              const Options& options)
     : KexReferenceList(params), options_(options) {
   const u32 fields = GetPicturesPerFrame();
-  const u32 macroblockRows = ((params.height + 15) / 16 + fields - 1) / fields;
+  const u32 macroblockRows = (DivideUp(params.height, 16) + fields - 1) / fields;
   const u32 colocatedBytes = GetKexColocatedBytes(params.width, macroblockRows);
   const u32 pictureBytes = GetKexPictureBytes(params.lumaPitch, macroblockRows);
   if (options.fieldMode) colocatedOffsets_[1] = colocatedBytes;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "encode/kex/session/kex_stream_limits.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -128,9 +129,9 @@ bool CheckKexConfig(const KexConfigTraits& traits, KexSessionConfig* config) {
 KexRefreshLayout GetKexRefreshLayout(const KexStreamParams& stream,
                                      const KexPictureControlConfig& config) {
   if (config.intraRefreshMode == 0) return {};
-  const u32 width = (stream.width + 15) / 16, height = (stream.height + 15) / 16;
-  const u32 columns = std::max((config.intraRefreshNumMbsPerSlot + height - 1) / height, 1u);
-  return {.steps = (width + columns - 1) / columns, .columns = columns};
+  const u32 width = DivideUp(stream.width, 16), height = DivideUp(stream.height, 16);
+  const u32 columns = std::max(DivideUp(config.intraRefreshNumMbsPerSlot, height), 1u);
+  return {.steps = DivideUp(width, columns), .columns = columns};
 }
 
 }  // namespace roz

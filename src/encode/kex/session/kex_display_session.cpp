@@ -9,6 +9,7 @@
 #include "core/make.h"
 #include "encode/kex/session/transport_tables.h"
 #include "encode/kex/task/kex_firmware_interface.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -151,7 +152,7 @@ KexH264DisplaySession::StreamParameters KexH264DisplaySession::DescribeStream(
   const u32 frames = stream_.frameRateNum;
   words[28] = u32(ticks / frames);
   words[133] = u32((ticks % frames << 32) / frames);
-  if (mode.isMultiplexed) DescribeMultiplex(device.engineParameters->generation, &words);
+  if (mode.isMultiplexed) DescribeMultiplex(device.shell->gpu->kex.generation, &words);
   return words;
 }
 

@@ -2,10 +2,12 @@
 
 #include <array>
 
+#include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/make.h"
 #include "encode/kex/reference/kex_frame_reference_list.h"
 #include "encode/kex/session/kex_stream_limits.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -62,7 +64,7 @@ KexConfigTraits KexH264SessionA::GetTraits(const VideoDevice& device) const {
       HasKexFlag(capabilities_, kKexFlags, 0) && !dropsBPictures_ && !reservesReferences_;
   traits.maxBPictures = hasBPictures ? GetMostQueued(device) : 0;
   traits.usesBothPipes = IsDualPipe();
-  traits.needsRateMargin = !device.engineParameters->KeepsPeakRate();
+  traits.needsRateMargin = !device.shell->gpu->kex.keepsPeakRate;
   return traits;
 }
 
@@ -80,11 +82,11 @@ KexWorkSurfaceParams KexH264SessionA::GetWorkSurfaceParams() const {
 std::unique_ptr<KexReferenceList> KexH264SessionA::CreateReferenceList(
     const VideoDevice& device, const KexReferenceListParams& params) const {
   return Make<KexFrameReferenceList>(
-      params, KexFrameReferenceList::Options{
-                  .fieldMode = stream_.fieldMode,
-                  .intraSecondField = device.engineParameters->HasIntraSecondField(),
-                  .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
-                  .maxQueued = GetMostQueued(device)});
+      params,
+      KexFrameReferenceList::Options{.fieldMode = stream_.fieldMode,
+                                     .intraSecondField = device.kexLimits->hasIntraSecondField,
+                                     .allowsBPictures = HasKexFlag(capabilities_, kKexFlags, 0),
+                                     .maxQueued = GetMostQueued(device)});
 }
 
 bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* task) const {

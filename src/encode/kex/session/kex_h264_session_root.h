@@ -13,7 +13,7 @@
 #include "encode/kex/task/kex_package_writer.h"
 #include "encode/kex/task/kex_task_queue.h"
 #include "encode/kex/task/kex_work_surface.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/kex_family_limits.h"
 
 namespace roz {
 

@@ -92,11 +92,10 @@ bool NegotiateLayers(const KexLimitRequest& request, KexStreamLimits* limits) {
 
 Result GetKexCapabilities(VideoDevice* device, KexCapabilityBlock* out, u32 modes) {
   if (device == nullptr || out == nullptr || device->kexEncodeOptions == nullptr ||
-      device->engineParameters == nullptr ||
-      (device->kexEncodeOptions->modeMask & modes) != modes) {
+      device->kexLimits == nullptr || (device->kexEncodeOptions->modeMask & modes) != modes) {
     return kResultFailed;
   }
-  *out = device->engineParameters->GetBlock(modes);
+  *out = device->kexLimits->GetBlock(modes);
   if (modes == kKexFull) {
     out->words[kKexFullMaxReferences] = kMaxReferences;
     out->words[kKexFullMinReferences] = 1;

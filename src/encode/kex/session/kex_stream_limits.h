@@ -6,7 +6,8 @@
 
 #include "core/device/kex_encode_options.h"
 #include "core/forward.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/kex_family_limits.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -55,7 +56,7 @@ inline bool IsInKexList(const KexCapabilityBlock& block, u32 word, u32 value) {
 Result GetKexCapabilities(VideoDevice* device, KexCapabilityBlock* out, u32 modes);
 
 constexpr u32 GetMacroblocks(u32 width, u32 height) {
-  return (width + 15) / 16 * ((height + 15) / 16);
+  return DivideUp(width, 16) * DivideUp(height, 16);
 }
 
 // Whether the level holds a stream with pictures of so many macroblocks. `maxReferences` is checked

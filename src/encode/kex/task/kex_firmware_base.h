@@ -5,6 +5,8 @@
 
 namespace roz {
 
+class KexPackageSet;
+
 // One piece of output, as sessions and applications read it. What does not apply stays as it was.
 struct KexOutputDescriptor {
   u32 number = 0;  // of its task; releases it

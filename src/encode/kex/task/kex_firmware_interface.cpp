@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/device/device_shell.h"
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
@@ -13,9 +14,11 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "encode/kex/task/transport_stuffing.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/gpu.h"
+#include "gpu/family/kex_family_limits.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/os.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -25,10 +28,6 @@ constexpr u32 kPrimaryBytes = 1887440, kSecondaryBytes = 512000;  // most bytes 
 constexpr u32 kWorkAreaBytes = 27904;
 constexpr u32 kSimulateOutput = 0x10;  // toss point: tasks complete by themselves
 constexpr u32 kValid = 1, kBroken = 2;
-
-constexpr u32 AlignUp(u32 value, u32 alignment) {
-  return (value + alignment - 1) / alignment * alignment;
-}
 
 // What comes out in each mode.
 enum class Stuffing { kNone, kFillerUnit, kPackets };
@@ -85,7 +84,7 @@ Result KexFirmwareInterface::Initialize(VideoDevice* device, const KexNotificati
   if (output_.feedbackCount != 0 &&
       feedbackCount_ != device->GetSettingValue(kSetting_KEXNumFeedbackH264Display)) {
     constexpr u32 kLeast = 4;  // of the first engines
-    const bool isFirst = device->engineParameters->generation == 1;
+    const bool isFirst = device->shell->gpu->kex.generation == 1;
     feedbackCount_ = isFirst ? std::max(output_.feedbackCount, kLeast) : output_.feedbackCount;
   }
   taskCount_ = options->numTasksDisplay;
@@ -134,24 +133,24 @@ Result KexFirmwareInterface::CreateRing(VideoDevice* device, Ring& ring) {
   ring.staging.reset(new (std::nothrow) u8[ring.stagingBytes]());
   if (ring.staging == nullptr) return kResultOutOfMemory;
   constexpr u32 kWidth = 1024;
-  if (device->CreateResource(&ring.buffer, kWidth, AlignUp(ring.bytes, kWidth) / kWidth,
+  if (device->CreateResource(&ring.buffer, kWidth, RoundUp(ring.bytes, kWidth) / kWidth,
                              ResourceFormat::X8, {7, 0x2801, 0, 8, 3}) != kResultOk ||
       ring.buffer->Lock(device, 0) != kResultOk) {
     return kResultFailed;
   }
-  ring.cpu = ring.buffer->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress;
+  ring.cpu = GetFramePlane(ring.buffer, 0)->cpuAddress;
   return kResultOk;
 }
 
 Result KexFirmwareInterface::MapFeedback(VideoDevice* device) {
   constexpr u32 kWidth = 256;
   const u32 bytes = 2 * sizeof(u32) + feedbackCount_ * recordBytes_;
-  if (device->CreateResource(&feedbackBuffer_, kWidth, AlignUp(bytes, kWidth) / kWidth,
+  if (device->CreateResource(&feedbackBuffer_, kWidth, RoundUp(bytes, kWidth) / kWidth,
                              ResourceFormat::X8, {7, 0x2801, 0, 8, 3}) != kResultOk ||
       feedbackBuffer_->Lock(device, 0) != kResultOk) {
     return kResultFailed;
   }
-  feedback_ = feedbackBuffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress;
+  feedback_ = GetFramePlane(feedbackBuffer_, 0)->cpuAddress;
   std::memset(feedback_, 0, bytes);
   readIndex_ = reinterpret_cast<u32*>(feedback_);
   writeIndex_ = readIndex_ + 1;
@@ -159,8 +158,8 @@ Result KexFirmwareInterface::MapFeedback(VideoDevice* device) {
 }
 
 Result KexFirmwareInterface::CreatePictureSurface(VideoDevice* device) {
-  if (device->CreateResource(&pictureSurface, AlignUp(output_.width, 16),
-                             2 * AlignUp(output_.height, 32), ResourceFormat::NV12,
+  if (device->CreateResource(&pictureSurface, RoundUp(output_.width, 16),
+                             2 * RoundUp(output_.height, 32), ResourceFormat::NV12,
                              {5, 0x2801, 0, 0x100, 0}) != kResultOk) {
     return kResultFailed;
   }
@@ -182,8 +181,7 @@ Result KexFirmwareInterface::CreateLocalBuffer(VideoDevice* device) {
       device->surfaceBlitter->ColorFill(device, localBuffer_, 0) != kResultOk) {
     return kResultFailed;
   }
-  const AllocationHandles* const handles =
-      localBuffer_->GetPlaneSet(kFrame)->GetPlane(0)->allocation;
+  const AllocationHandles* const handles = GetFramePlane(localBuffer_, 0)->allocation;
   isLocalRegistered_ = handles != nullptr && handles->GetHandleCount() != 0 &&
                        SendRequest(device, kRegister, 36, handles->GetHandle(0), 4, answer);
   return isLocalRegistered_ ? kResultOk : kResultFailed;
@@ -191,9 +189,9 @@ Result KexFirmwareInterface::CreateLocalBuffer(VideoDevice* device) {
 
 // Two pictures and the encoder's work areas in one piece, with the pitch that pictures have.
 Result KexFirmwareInterface::CreateLocalPictures(VideoDevice* device) {
-  const u32 height = AlignUp(output_.height, 32);
+  const u32 height = RoundUp(output_.height, 32);
   VideoResource* probe = nullptr;
-  if (device->CreateResource(&probe, AlignUp(output_.width, 16), height, ResourceFormat::NV12,
+  if (device->CreateResource(&probe, RoundUp(output_.width, 16), height, ResourceFormat::NV12,
                              {2, 1, 0, 0x100, 0}) != kResultOk) {
     return kResultFailed;
   }
@@ -202,7 +200,7 @@ Result KexFirmwareInterface::CreateLocalPictures(VideoDevice* device) {
   chromaPitch = planes->GetPlane(1)->pitch * planes->GetPlane(1)->bytesPerElement;
   device->DestroyResource(probe);
 
-  const u32 pictureBytes = AlignUp(lumaPitch * height * 3, 256);
+  const u32 pictureBytes = RoundUp(lumaPitch * height * 3, 256);
   constexpr u32 kAreaCount = 4;
   const u32 rows = (lumaPitch - 1 + kAreaCount * kWorkAreaBytes + pictureBytes) / lumaPitch + 1;
   if (device->CreateResource(&pictureSurface, lumaPitch, rows & ~1u, ResourceFormat::X8,

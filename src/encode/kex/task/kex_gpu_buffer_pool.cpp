@@ -7,20 +7,19 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
+#include "core/resource/resource_create_desc.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
 namespace {
 
-constexpr u32 kPictureHeap = 0, kMapHeap = 5;  // the CPU writes maps
 constexpr u32 kMapPitch = 1024;
-
-u32 AlignUp(u32 value, u32 alignment) { return (value + alignment - 1) / alignment * alignment; }
 
 // A byte for each macroblock and a little more.
 u32 GetMapRows(u32 width, u32 height) {
-  const u32 macroblocks = ((width + 15) / 16) * ((height + 15) / 16);
-  return std::max(17u, AlignUp(macroblocks + 64, kMapPitch) / kMapPitch);
+  const u32 macroblocks = DivideUp(width, 16) * DivideUp(height, 16);
+  return std::max(17u, RoundUp(macroblocks + 64, kMapPitch) / kMapPitch);
 }
 
 }  // namespace
@@ -29,8 +28,8 @@ KexGpuBufferPool::KexGpuBufferPool(u32 width, u32 height, bool fieldMode)
     : width_(width),
       height_(height),
       fieldMode_(fieldMode),
-      copies_(AlignUp(width, 16), AlignUp(fieldMode ? height / 2 : height, 16), kPictureHeap),
-      maps_(kMapPitch, GetMapRows(width, height), kMapHeap) {}
+      copies_(RoundUp(width, 16), RoundUp(fieldMode ? height / 2 : height, 16), kHeapAny),
+      maps_(kMapPitch, GetMapRows(width, height), kHeapPreferLocal) {}
 
 Result KexGpuBufferPool::Create(VideoDevice* device, u32 width, u32 height, bool fieldMode,
                                 std::unique_ptr<KexGpuBufferPool>* out) {

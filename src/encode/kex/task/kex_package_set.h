@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class KexGpuBuffer;
+
 // One task for the firmware: an operation and its packages. Whoever keeps the tasks hands a free
 // one out, the session fills it, and later it is reset for the next use.
 class KexPackageSet : public RootObject {

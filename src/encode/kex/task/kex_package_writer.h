@@ -10,6 +10,8 @@
 
 namespace roz {
 
+class KexGpuBuffer;
+
 // What a slot of a task holds: words, or a buffer whose address the firmware gets.
 struct KexPackage {
   const void* payload = nullptr;

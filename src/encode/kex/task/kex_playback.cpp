@@ -58,7 +58,7 @@ void ReadRows(std::FILE* file, const SurfaceBase& plane, u32 width, u32 height) 
 }
 
 const SurfaceBase* GetFirstPlane(VideoResource* buffer) {
-  return buffer != nullptr ? buffer->GetPlaneSet(kFrame)->GetPlane(0) : nullptr;
+  return buffer != nullptr ? GetFramePlane(buffer, 0) : nullptr;
 }
 
 }  // namespace
@@ -180,7 +180,7 @@ bool KexPackagePlayback::GetPatchValue(const VideoDevice& device, u32 kind, u32*
   const auto getPitch = [&](u32 plane) {
     VideoResource* const surface = packages_[kKexSlotPictureSurface].buffer;
     return surface != nullptr &&
-           set(surface->GetPlaneSet(kFrame)->GetPlane(plane)->GetPitchInFormat(SurfaceFormat::R8));
+           set(GetFramePlane(surface, plane)->GetPitchInFormat(SurfaceFormat::R8));
   };
   const bool isTiled = device.kexEncodeOptions->refTilingFormat != 0;
   const KexGpuBuffer* const input = packages_[kKexSlotInput].input;
@@ -227,7 +227,7 @@ Result KexPlaybackTaskQueue::Initialize(VideoDevice* device, const KexNotificati
   if (KexTaskQueue::Initialize(device, notification) != kResultOk) return kResultFailed;
   inputs_.reset(new (std::nothrow) VideoResource*[GetTaskCount()]());
   if (inputs_ == nullptr) return kResultOutOfMemory;
-  constexpr ResourceCreateDesc kDesc{.heapType = 7,
+  constexpr ResourceCreateDesc kDesc{.heapType = kHeapOnlySecondAgp,
                                      .flags = kCreateHeapGiven | kCreateAccessedPhysically,
                                      .value = 8,
                                      .accessKind = 2};

@@ -7,6 +7,7 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -16,8 +17,6 @@ constexpr u32 kAreaBytes = 163'840;
 // The firmware's areas in the order in which they lie; the compact form has the first four numbers.
 constexpr u32 kAreaOrder[] = {0, 4, 1, 5, 2, 6, 3, 7};
 constexpr u32 kCompactAreaOrder[] = {0, 1, 2, 3};
-
-u32 AlignUp(u32 value, u32 alignment) { return (value + alignment - 1) & ~(alignment - 1); }
 
 u32 GetPictureCount(const KexWorkSurfaceParams& params) {
   const u32 pictures = params.referenceCount + 1;
@@ -34,9 +33,9 @@ u32 GetPictureCount(const KexWorkSurfaceParams& params) {
 
 Result CreateSurface(VideoDevice* device, u32 width, u32 height, bool protectedContent,
                      VideoResource** out) {
-  constexpr u32 kLocalHeap = 5;
-  ResourceCreateDesc desc{
-      .heapType = kLocalHeap, .flags = kCreateHeapGiven | kCreateAccessedPhysically, .value = 256};
+  ResourceCreateDesc desc{.heapType = kHeapPreferLocal,
+                          .flags = kCreateHeapGiven | kCreateAccessedPhysically,
+                          .value = 256};
   if (protectedContent) desc.flags |= kCreateProtected;
   return device->CreateResource(out, width, height, ResourceFormat::NV12, desc);
 }
@@ -56,7 +55,7 @@ Result MeasurePitches(VideoDevice* device, u32 width, u32 height, KexWorkSurface
 Result DrawBlackPicture(VideoDevice* device, const KexWorkSurface& surface, u32 height) {
   const Result result = surface.resource->Lock(device, 0);
   if (result != kResultOk) return result;
-  u8* const bytes = surface.resource->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress;
+  u8* const bytes = GetFramePlane(surface.resource, 0)->cpuAddress;
   const u32 lumaBytes = surface.lumaPitch * height;
   std::memset(bytes + surface.blackPicture[1], 0x10, lumaBytes);
   std::memset(bytes + surface.blackPicture[2], 0x80, lumaBytes / 2);
@@ -68,8 +67,8 @@ Result DrawBlackPicture(VideoDevice* device, const KexWorkSurface& surface, u32 
 Result CreateKexWorkSurface(VideoDevice* device, const KexWorkSurfaceParams& params,
                             bool protectedContent, KexWorkSurface* out) {
   *out = {};
-  const u32 height = AlignUp(params.height, 32);
-  Result result = MeasurePitches(device, AlignUp(params.width, 16), height, out);
+  const u32 height = RoundUp(params.height, 32);
+  Result result = MeasurePitches(device, RoundUp(params.width, 16), height, out);
   if (result != kResultOk) return result;
 
   const u32 macroblockRows = height / (params.fieldMode ? 32 : 16);
@@ -80,7 +79,7 @@ Result CreateKexWorkSurface(VideoDevice* device, const KexWorkSurfaceParams& par
   const std::span<const u32> areaOrder =
       params.compact ? std::span<const u32>(kCompactAreaOrder) : std::span<const u32>(kAreaOrder);
   const u64 totalBytes = areaStart + u64(kAreaBytes) * areaOrder.size();
-  const u64 rows = ((totalBytes + out->lumaPitch - 1) / out->lumaPitch + 1) & ~u64(1);
+  const u64 rows = (DivideUp(totalBytes, out->lumaPitch) + 1) & ~u64(1);
   const u64 encoderBytes = rows * out->lumaPitch;
   if (encoderBytes * 3 > 0xFFFFFFFF) return kResultFailed;
 

@@ -3,6 +3,7 @@
 #include "core/forward.h"
 #include "core/root_object.h"
 #include "encode/kex/task/kex_packages.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -30,7 +31,7 @@ Result CreateKexWorkSurface(VideoDevice* device, const KexWorkSurfaceParams& par
 
 // Sizes by the rows of macroblocks, of one field where pictures are fields.
 constexpr u32 GetKexColocatedBytes(u32 width, u32 macroblockRows) {
-  const u32 columns = ((width + 31) / 32 + 7) & ~7u;
+  const u32 columns = RoundUp(DivideUp(width, 32), 8);
   return (macroblockRows * columns + 255) & ~255u;
 }
 

@@ -66,7 +66,6 @@ struct SliceHeaderTemplate {
   u32 bits[16] = {};  // the first byte of each word is its highest
   Instruction instructions[16];
 };
-using H264SliceHeaderTemplate = SliceHeaderTemplate;
 using HevcSliceHeaderTemplate = SliceHeaderTemplate;
 
 }  // namespace roz

@@ -10,11 +10,6 @@ namespace {
 
 constexpr u32 kTilingModes = 1u << 0 | 1u << 1 | 1u << 5 | 1u << 9;  // by swizzle mode
 
-SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
-  SurfacePlanes* const planes = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return planes != nullptr ? planes->GetPlane(index) : nullptr;
-}
-
 bool IsTilingKnown(const SurfaceBase& surface) {
   const u32 mode = surface.GetSwizzleMode();
   return mode < 32 && (kTilingModes >> mode & 1) != 0;
@@ -63,8 +58,8 @@ Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepAnalysisConfigRe
   if (GetCodec() == XepCodec::Hevc) {
     HevcRateControlConfig config = record.hevc;
     config.method = record.mode;
-    config.flagM = record.flagM;
-    config.flagK = config.flagL = true;
+    config.configFlagM = record.configFlagM;
+    config.configFlagK = config.configFlagL = true;
     return WritePictureControl(config);
   }
 
@@ -72,7 +67,7 @@ Result XepUnifiedFirmwareInterface::AppendEncodeConfig(const XepAnalysisConfigRe
   if (record.mode >= std::size(kModes)) return kResultFailed;
   H264EncodeConfigRecord config = record.h264;
   config.mode = kModes[record.mode];
-  config.flag = record.flagM;
+  config.flag = record.configFlagM;
   return WritePictureControl(config);
 }
 
@@ -93,8 +88,8 @@ Result XepUnifiedFirmwareInterface::AppendPictureStore(VideoResource* buffer, u3
 
 Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u32 outputSlotSize) {
   constexpr u32 kPredicted = 1, kNoType = 3;
-  const SurfaceBase* const luma = GetPlane(picture, 0);
-  const SurfaceBase* const chroma = GetPlane(picture, 1);
+  const SurfaceBase* const luma = GetFramePlane(picture, 0);
+  const SurfaceBase* const chroma = GetFramePlane(picture, 1);
   if (luma == nullptr || chroma == nullptr || !IsTilingKnown(*luma)) return kResultInvalid;
 
   InputPictureRecord noReferences;
@@ -114,7 +109,7 @@ Result XepUnifiedFirmwareInterface::AppendInputPicture(VideoResource* picture, u
 Result XepUnifiedFirmwareInterface::AppendReferencePair(const ReferencePairRecord& record) {
   constexpr u32 kId = 23;
   if (record.outputBuffer == nullptr) return kResultFailed;
-  const SurfaceBase* const luma = GetPlane(record.secondPicture, 0);
+  const SurfaceBase* const luma = GetFramePlane(record.secondPicture, 0);
   if (luma == nullptr) return kResultInvalid;
 
   const u32 granularity = record.granularity <= 4 ? record.granularity : 0;

@@ -14,7 +14,7 @@ struct XepAnalysisSessionInitRecord {
 // The configuration of the session's codec counts.
 struct XepAnalysisConfigRecord {
   u32 mode = 0;  // as the application set it
-  bool flagM = false;
+  bool configFlagM = false;
   H264EncodeConfigRecord h264;
   HevcRateControlConfig hevc;
 };

@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class XepGenerationFactory;
+
 // The buffer in which an encoder keeps its decoded pictures, for later ones to refer to. First it
 // is divided, then created.
 class ContextBuffer {

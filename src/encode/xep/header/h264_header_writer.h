@@ -4,6 +4,8 @@
 
 namespace roz {
 
+class XepGenerationFactory;
+
 // Interlaced pictures, coded as fields. A field refers to the nearest one before it that has its
 // parity or is an IDR picture. Their headers go out with the data, not through the firmware.
 class H264HeaderWriter : public H264HeaderWriterBase {

@@ -7,6 +7,7 @@
 #include "core/log/trace_logger.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/session/xep_generation_factory.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -14,10 +15,8 @@ namespace {
 
 constexpr u32 kAlignment = 256;
 
-constexpr u32 AlignUp(u32 size) { return (size + kAlignment - 1) & ~(kAlignment - 1); }
-
 constexpr u32 CountBlocks(u32 width, u32 height) {
-  return (width + 15) / 16 * ((height + 15) / 16);
+  return DivideUp(width, 16) * DivideUp(height, 16);
 }
 
 }  // namespace
@@ -57,12 +56,12 @@ Result H264HeaderWriterBase::CreateContextBuffer(VideoDevice* device,
                                                  u32 pictureCount, u32 statisticsSize,
                                                  bool usesMotionAreas) {
   const XepEncodeOptions& options = *device->xepEncodeOptions;
-  const u32 lumaSize = AlignUp(sequence.codedHeight * sequence.lumaPitch);
-  const u32 chromaSize = AlignUp(lumaSize / 2);
+  const u32 lumaSize = RoundUp(sequence.codedHeight * sequence.lumaPitch, kAlignment);
+  const u32 chromaSize = RoundUp(lumaSize / 2, kAlignment);
   const bool hasStatistics = sequence.statisticsMode != 0 && options.pictureStatistics;
   const bool hasSecondSet = sequence.secondPictureMode != 0 || hasStatistics;
 
-  if (hasStatistics) context_.Reserve(AlignUp(statisticsSize));
+  if (hasStatistics) context_.Reserve(RoundUp(statisticsSize, kAlignment));
   context_.ReservePictures(pictureCount, sequence.lumaPitch, lumaSize, chromaSize, hasSecondSet);
   if (hasSecondSet) {
     for (u32& area : context_.layout.areas) area = context_.Reserve(lumaSize);

@@ -7,6 +7,9 @@
 
 namespace roz {
 
+class XepFirmwareInterface;
+class XepGenerationFactory;
+
 // Decides what kind of picture each one becomes and to which it refers, and writes all that stands
 // before its data. The two stages differ in what they do with that: one codes frames, the other
 // fields. Both keep the decoded pictures in a buffer of the encoder's.

@@ -5,6 +5,8 @@
 
 namespace roz {
 
+class XepGenerationFactory;
+
 // Frames in up to four temporal layers, with long-term references.
 class H264SvcHeaderWriter : public H264HeaderWriterBase {
  public:

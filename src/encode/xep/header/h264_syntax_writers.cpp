@@ -1,4 +1,5 @@
 #include "encode/xep/header/h264_syntax_writers.h"
+#include "encode/xep/header/vui_description.h"
 
 #include <algorithm>
 #include <bit>
@@ -38,39 +39,8 @@ bool HasChromaFormat(u32 profile) {
 }
 
 void PutVui(RbspBitWriter& bits, const H264SequenceBlock& sequence) {
-  const VuiAspectRatio& aspectRatio = sequence.aspectRatio;
-  bits.PutBits(aspectRatio.isPresent, 1);
-  if (aspectRatio.isPresent) {
-    constexpr u32 kExtended = 255;
-    bits.PutBits(aspectRatio.code, 8);
-    if (aspectRatio.code == kExtended) {
-      bits.PutBits(aspectRatio.width, 16);
-      bits.PutBits(aspectRatio.height, 16);
-    }
-  }
-
-  bits.PutBits(sequence.overscan.isPresent, 1);
-  if (sequence.overscan.isPresent) bits.PutBits(sequence.overscan.isAppropriate, 1);
-
-  const VuiVideoSignal& signal = sequence.videoSignal;
-  bits.PutBits(signal.isPresent, 1);
-  if (signal.isPresent) {
-    bits.PutBits(signal.format, 3);
-    bits.PutBits(signal.isFullRange, 1);
-    bits.PutBits(signal.hasColorDescription != 0, 1);
-    if (signal.hasColorDescription != 0) {
-      bits.PutBits(signal.primaries, 8);
-      bits.PutBits(signal.transfer, 8);
-      bits.PutBits(signal.matrix, 8);
-    }
-  }
-
-  const VuiChromaLocation& chromaLocation = sequence.chromaLocation;
-  bits.PutBits(chromaLocation.isPresent, 1);
-  if (chromaLocation.isPresent) {
-    bits.PutUe(chromaLocation.topField);
-    bits.PutUe(chromaLocation.bottomField);
-  }
+  PutVuiDescription(bits, sequence.aspectRatio, sequence.overscan, sequence.videoSignal,
+                    sequence.chromaLocation);
 
   const H264VuiTiming& timing = sequence.timing;
   bits.PutBits(timing.isPresent, 1);

@@ -9,14 +9,13 @@
 #include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/session/xep_generation_factory.h"
 #include "encode/xep/session/xep_hevc_encode_task.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
 
-constexpr u64 AlignUp(u64 size) { return (size + 255) & ~u64(255); }
-
 constexpr u32 CountBlocks(u32 width, u32 height) {
-  return (width + 63) / 64 * ((height + 63) / 64);
+  return DivideUp(width, 64) * DivideUp(height, 64);
 }
 
 // For what the firmware finds out about whole pictures, and about small versions of them.
@@ -25,7 +24,7 @@ u64 GetStatisticsSize(const HevcSequenceBlock& sequence) {
   const u32 width = sequence.codedWidth, height = sequence.codedHeight;
   const u32 words = CountBlocks(width / 4, height / 4) * kSmallBlockWords +
                     ((CountBlocks(width, height) + 3) & ~3u);
-  return AlignUp(u64(words) * 4);
+  return RoundUp(u64(words) * 4, 256);
 }
 
 }  // namespace
@@ -75,8 +74,9 @@ Result HevcHeaderWriter::WriteParameterSets(VideoDevice* device,
 
 Result HevcHeaderWriter::CreateContextBuffer(VideoDevice* device) {
   const u32 bytesPerSample = sequence_.tableParams.highBitDepth == 1 ? 2 : 1;
-  const u64 lumaSize = AlignUp(u64(sequence_.codedHeight) * sequence_.lumaPitch * bytesPerSample);
-  const u64 chromaSize = AlignUp(lumaSize / 2 * bytesPerSample);
+  const u64 lumaSize =
+      RoundUp(u64(sequence_.codedHeight) * sequence_.lumaPitch * bytesPerSample, 256);
+  const u64 chromaSize = RoundUp(lumaSize / 2 * bytesPerSample, 256);
   const bool hasStatistics =
       sequence_.statisticsMode != 0 && device->xepEncodeOptions->pictureStatistics;
   const bool hasSecondSet = sequence_.secondPictureMode != 0 || hasStatistics;

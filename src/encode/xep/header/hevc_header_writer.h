@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepGenerationFactory;
 class XepHevcEncodeTask;
 
 // Decides what kind of picture each one becomes and to which it refers, and writes all that stands

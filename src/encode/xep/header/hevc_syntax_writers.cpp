@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "core/log/trace_logger.h"
+#include "encode/xep/header/vui_description.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -38,8 +40,6 @@ u32 EndUnit(RbspBitWriter& bits) {
   bits.AlignToByte();
   return bits.Flush() / 8;
 }
-
-u32 Log2(u32 powerOfTwo) { return std::popcount(powerOfTwo - 1); }
 
 bool IsMain10(const HevcSequenceBlock& sequence) { return sequence.tableParams.highBitDepth == 1; }
 
@@ -80,39 +80,8 @@ void PutReferenceSets(RbspBitWriter& bits, std::span<const HevcReferenceSet> set
 }
 
 void PutVui(RbspBitWriter& bits, const HevcSequenceBlock& sequence) {
-  const VuiAspectRatio& aspectRatio = sequence.aspectRatio;
-  bits.PutBits(aspectRatio.isPresent, 1);
-  if (aspectRatio.isPresent) {
-    constexpr u32 kExtended = 255;
-    bits.PutBits(aspectRatio.code, 8);
-    if (aspectRatio.code == kExtended) {
-      bits.PutBits(aspectRatio.width, 16);
-      bits.PutBits(aspectRatio.height, 16);
-    }
-  }
-
-  bits.PutBits(sequence.overscan.isPresent, 1);
-  if (sequence.overscan.isPresent) bits.PutBits(sequence.overscan.isAppropriate, 1);
-
-  const VuiVideoSignal& signal = sequence.videoSignal;
-  bits.PutBits(signal.isPresent, 1);
-  if (signal.isPresent) {
-    bits.PutBits(signal.format, 3);
-    bits.PutBits(signal.isFullRange, 1);
-    bits.PutBits(signal.hasColorDescription != 0, 1);
-    if (signal.hasColorDescription != 0) {
-      bits.PutBits(signal.primaries, 8);
-      bits.PutBits(signal.transfer, 8);
-      bits.PutBits(signal.matrix, 8);
-    }
-  }
-
-  const VuiChromaLocation& chromaLocation = sequence.chromaLocation;
-  bits.PutBits(chromaLocation.isPresent, 1);
-  if (chromaLocation.isPresent) {
-    bits.PutUe(chromaLocation.topField);
-    bits.PutUe(chromaLocation.bottomField);
-  }
+  PutVuiDescription(bits, sequence.aspectRatio, sequence.overscan, sequence.videoSignal,
+                    sequence.chromaLocation);
 
   bits.PutBits(0, 3);  // neutral chroma, field_seq_flag, frame_field_info_present_flag
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "core/root_object.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -20,7 +21,7 @@ class WordBufferByteSink : public ByteSink {
  public:
   explicit WordBufferByteSink(std::span<u32> words) : words_(words) { Reset(); }
   Result PutByte(u8 byte) override;
-  void Flush() override { bytes_ = (bytes_ + 3) & ~3u; }
+  void Flush() override { bytes_ = RoundUp(bytes_, 4); }
   void Reset() override;
 
  private:

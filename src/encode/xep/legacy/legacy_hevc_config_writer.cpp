@@ -50,8 +50,8 @@ void LegacyHevcConfigWriter::WriteQps(LegacyHevcTask& task, u32 layer) const {
   task.Append(kPacketSelectLayer, {layer});
   task.Append(kPacketLayerQps,
               {isIntra ? qps.qpIntra : qps.qpInter, isIntra ? qps.minQpIntra : qps.minQpInter,
-               isIntra ? qps.maxQpIntra : qps.maxQpInter, qps.limitValue, qps.optionA, qps.flagB,
-               qps.flagC});
+               isIntra ? qps.maxQpIntra : qps.maxQpInter, qps.limitValue, qps.optionA,
+               qps.layerFlagB, qps.layerFlagC});
 }
 
 }  // namespace roz

@@ -7,6 +7,8 @@
 
 namespace roz {
 
+class EncodeStatsLogger;
+
 // Submits tasks in their order, each as soon as the buffers that the firmware writes have room for
 // it, and hands out their output in the same order.
 class LegacyHevcEncoder {

@@ -8,6 +8,7 @@
 #include "encode/xep/legacy/legacy_hevc_task.h"
 #include "encode/xep/property/legacy_hevc_properties.h"
 #include "encode/xep/session/record_fields.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -16,8 +17,6 @@ using enum LegacyHevcProperty::Id;
 
 // The later stages start with these, and need only changes.
 constexpr u32 kBlocksOfSnapshot = kBlockPictureA | kBlockLayerRate * 0xF | kBlockLayerQp * 0xF;
-
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 u32 OrDefault(u32 value, u32 other) { return value != 0 ? value : other; }
 
@@ -49,8 +48,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .maxQpInter = read(LayerMaxQp2),
           .limitValue = read(LayerLimitValue),
           .optionA = read(LayerOptionA),
-          .flagB = read(LayerFlagB),
-          .flagC = read(LayerFlagC)};
+          .layerFlagB = read(LayerFlagB),
+          .layerFlagC = read(LayerFlagC)};
 }
 
 u32 ReadLayersInUse(XepSession& session) {

@@ -12,6 +12,7 @@
 
 namespace roz {
 
+class EncodeStatsLogger;
 class LegacyHevcChannel;
 class LegacyHevcEncoder;
 

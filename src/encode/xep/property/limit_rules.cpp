@@ -6,12 +6,13 @@
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
 
 // Sizes that are out of all bounds wrap; the range of the width or height itself refuses them.
-u32 ToMacroblocks(u32 pixels) { return (pixels + 15) / 16; }
+u32 ToMacroblocks(u32 pixels) { return DivideUp(pixels, 16); }
 
 Result LimitMaximum(PropertyRange& range, u32 bound) {
   range.maximum = std::min(range.maximum, bound);

@@ -94,8 +94,6 @@ struct H264PictureControlBlock {
 static_assert(sizeof(H264PictureControlBlock) == 60);
 
 // Records for the firmware.
-using H264SessionInitRecord = SessionInitRecord;
-
 struct H264ConfigRecord {
   u32 constrainedIntraPred = 0;
   bool cabac = false;
@@ -111,11 +109,11 @@ struct H264EncodeConfigRecord {
   bool flag = false;
   u32 pairs[8] = {};  // 1A, 1B, 2A ... 4B
   u32 mask = 0;
-  bool flagA = false;
+  bool configFlagA = false;
   u32 level = 0;
-  bool flagB = false, flagC = false;
+  bool configFlagB = false, configFlagC = false;
   i32 offsetA = 0, offsetB = 0;
-  bool flagD = false;
+  bool configFlagD = false;
 };
 
 }  // namespace roz

@@ -111,8 +111,6 @@ struct HevcHdrMetadataBlock {
 static_assert(sizeof(HevcHdrMetadataBlock) == 56);
 
 // Records for the firmware.
-using HevcSessionInitRecord = SessionInitRecord;
-
 struct HevcCodingToolsRecord {
   u32 log2MinCodingBlockSizeMinus3 = 0;
   bool amp = false, strongIntraSmoothing = false;
@@ -130,12 +128,12 @@ struct HevcLoopFilterRecord {
 
 struct HevcRateControlConfig {
   u32 method = 0;  // 0 to 3
-  bool flag = false, flagE = false, flagF = false, flagG = false;
+  bool flag = false, configFlagE = false, configFlagF = false, configFlagG = false;
   u32 pairs[8] = {};  // 1A, 1B, 2A ... 4B
   u32 select = 0;
   u32 rangeValues[4] = {};  // B to E
-  bool flagH = false, flagI = false, flagJ = false, flagK = false, flagL = false, flagM = false,
-       flagN = false, flagO = false;
+  bool configFlagH = false, configFlagI = false, configFlagJ = false, configFlagK = false,
+       configFlagL = false, configFlagM = false, configFlagN = false, configFlagO = false;
 };
 
 }  // namespace roz

@@ -31,7 +31,7 @@ struct LayerQpBlock {
   u32 qpIntra = 0, qpInter = 0;
   u32 minQpIntra = 0, maxQpIntra = 0, minQpInter = 0, maxQpInter = 0;
   u32 limitValue = 0;
-  u32 optionA = 0, flagB = 0, flagC = 0;
+  u32 optionA = 0, layerFlagB = 0, layerFlagC = 0;
 };
 static_assert(sizeof(LayerQpBlock) == 40);
 

@@ -3,6 +3,7 @@
 #include "encode/pipeline/picture_request.h"
 #include "encode/xep/property/xep_session.h"
 #include "encode/xep/session/rate_parameters.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -26,8 +27,6 @@ struct PropertyReader {
     return {session.ReadProperty(layer, id, binding)};
   }
 };
-
-constexpr u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) & ~(unit - 1); }
 
 // How many bits a picture may have, from the layer's rates.
 void ComputePictureShares(LayerRateBlock& block);
@@ -97,8 +96,8 @@ LayerQpBlock ReadLayerQps(const PropertyReader& read) {
           .maxQpInter = read(Property::LayerMaxQpInter),
           .limitValue = read(Property::LayerLimitValue),
           .optionA = read(Property::LayerOptionA),
-          .flagB = read(Property::LayerFlagB),
-          .flagC = read(Property::LayerFlagC)};
+          .layerFlagB = read(Property::LayerFlagB),
+          .layerFlagC = read(Property::LayerFlagC)};
 }
 
 // Fills the wanted blocks that both codecs have. Requests and header parameters name them alike.

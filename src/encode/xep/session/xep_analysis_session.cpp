@@ -3,6 +3,7 @@
 #include "core/log/trace_logger.h"
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/session/record_fields.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -96,25 +97,25 @@ XepAnalysisSessionInitRecord XepAnalysisSession::ReadSessionInit() {
 XepAnalysisConfigRecord XepAnalysisSession::ReadEncodeConfig() {
   const PropertyReader read{*this, {.packages = kEncodeConfig}};
   XepAnalysisConfigRecord record = {.mode = read(EncodeConfigMode),
-                                    .flagM = read(EncodeConfigFlagM),
+                                    .configFlagM = read(EncodeConfigFlagM),
                                     .h264 = {.mask = read(EncodeConfigMask),
-                                             .flagA = read(EncodeConfigFlagA),
+                                             .configFlagA = read(EncodeConfigFlagA),
                                              .level = read(EncodeConfigLevel),
-                                             .flagB = read(EncodeConfigFlagB),
-                                             .flagC = read(EncodeConfigFlagC),
+                                             .configFlagB = read(EncodeConfigFlagB),
+                                             .configFlagC = read(EncodeConfigFlagC),
                                              .offsetA = read(EncodeConfigOffsetA),
                                              .offsetB = read(EncodeConfigOffsetB),
-                                             .flagD = read(EncodeConfigFlagD)},
+                                             .configFlagD = read(EncodeConfigFlagD)},
                                     .hevc = {.flag = read(EncodeConfigFlag),
-                                             .flagE = read(EncodeConfigFlagE),
-                                             .flagF = read(EncodeConfigFlagF),
-                                             .flagG = read(EncodeConfigFlagG),
+                                             .configFlagE = read(EncodeConfigFlagE),
+                                             .configFlagF = read(EncodeConfigFlagF),
+                                             .configFlagG = read(EncodeConfigFlagG),
                                              .select = read(EncodeConfigSelect),
-                                             .flagH = read(EncodeConfigFlagH),
-                                             .flagI = read(EncodeConfigFlagI),
-                                             .flagJ = read(EncodeConfigFlagJ),
-                                             .flagN = read(EncodeConfigFlagN),
-                                             .flagO = read(EncodeConfigFlagO)}};
+                                             .configFlagH = read(EncodeConfigFlagH),
+                                             .configFlagI = read(EncodeConfigFlagI),
+                                             .configFlagJ = read(EncodeConfigFlagJ),
+                                             .configFlagN = read(EncodeConfigFlagN),
+                                             .configFlagO = read(EncodeConfigFlagO)}};
   for (u32 i = 0; i < 8; ++i) {
     record.h264.pairs[i] = read(H264ConfigPair1A + i);
     record.hevc.pairs[i] = read(HevcConfigPair1A + i);

@@ -8,6 +8,9 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepFirmwareInterface;
+
 // An H.264 or HEVC session: its settings, and the first stage of its encoder, which puts into each
 // request what has changed since the one before.
 class XepCodecSession : public XepSession, public EncodeStage {

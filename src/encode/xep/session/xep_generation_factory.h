@@ -8,8 +8,10 @@
 
 namespace roz {
 
+class EncodeStatsLogger;
 struct GenerationRow;
 struct ResourceCreateDesc;
+class XepFirmwareInterface;
 
 // What kind of session asks for a generation. The third type drives either codec.
 enum class XepSessionType : u32 { H264, Hevc, AnalysisH264, AnalysisHevc };

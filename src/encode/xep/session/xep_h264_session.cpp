@@ -6,6 +6,7 @@
 #include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/session/record_fields.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -162,13 +163,13 @@ H264EncodeConfigRecord XepH264Session::ReadEncodeConfig() {
   H264EncodeConfigRecord record = {.mode = read(EncodeConfigMode),
                                    .flag = read(EncodeConfigFlag),
                                    .mask = read(EncodeConfigMask),
-                                   .flagA = read(EncodeConfigFlagA),
+                                   .configFlagA = read(EncodeConfigFlagA),
                                    .level = read(EncodeConfigLevel),
-                                   .flagB = read(EncodeConfigFlagB),
-                                   .flagC = read(EncodeConfigFlagC),
+                                   .configFlagB = read(EncodeConfigFlagB),
+                                   .configFlagC = read(EncodeConfigFlagC),
                                    .offsetA = read(EncodeConfigOffsetA),
                                    .offsetB = read(EncodeConfigOffsetB),
-                                   .flagD = read(EncodeConfigFlagD)};
+                                   .configFlagD = read(EncodeConfigFlagD)};
   for (u32 i = 0; i < 8; ++i) record.pairs[i] = read(ConfigPair1A + i);
   if (read(Level).word >= kLevelOfMask) record.mask |= kMaskOfLevel;
   return record;

@@ -5,6 +5,9 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepFirmwareInterface;
+
 class XepH264Session : public XepCodecSession {
  public:
   XepH264Session();

@@ -6,6 +6,7 @@
 #include "encode/xep/property/hevc_properties.h"
 #include "encode/xep/session/record_fields.h"
 #include "encode/xep/session/xep_hevc_encode_task.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -13,8 +14,6 @@ namespace {
 using enum HevcProperty::Id;
 
 constexpr u32 kWidthUnit = 64, kHeightUnit = 16;  // pixels
-
-u32 Log2(u32 powerOfTwo) { return u32(std::countr_zero(powerOfTwo)); }
 
 HevcSequenceBlock ReadSequence(const PropertyReader& read, const HevcSequenceBlock& vui) {
   const SessionInitRecord init = ReadSessionInit<HevcProperty>(read, kWidthUnit, kHeightUnit);
@@ -158,18 +157,18 @@ HevcRateControlConfig XepHevcSession::ReadEncodeConfig() {
   const PropertyReader read{*this, {.packages = kEncodeConfig}};
   HevcRateControlConfig config = {.method = read(EncodeConfigMode),
                                   .flag = read(EncodeConfigFlag),
-                                  .flagE = read(EncodeConfigFlagE),
-                                  .flagF = read(EncodeConfigFlagF),
-                                  .flagG = read(EncodeConfigFlagG),
+                                  .configFlagE = read(EncodeConfigFlagE),
+                                  .configFlagF = read(EncodeConfigFlagF),
+                                  .configFlagG = read(EncodeConfigFlagG),
                                   .select = read(EncodeConfigSelect),
-                                  .flagH = read(EncodeConfigFlagH),
-                                  .flagI = read(EncodeConfigFlagI),
-                                  .flagJ = read(EncodeConfigFlagJ),
-                                  .flagK = read(EncodeConfigFlagK),
-                                  .flagL = read(EncodeConfigFlagL),
-                                  .flagM = read(EncodeConfigFlagM),
-                                  .flagN = read(EncodeConfigFlagN),
-                                  .flagO = read(EncodeConfigFlagO)};
+                                  .configFlagH = read(EncodeConfigFlagH),
+                                  .configFlagI = read(EncodeConfigFlagI),
+                                  .configFlagJ = read(EncodeConfigFlagJ),
+                                  .configFlagK = read(EncodeConfigFlagK),
+                                  .configFlagL = read(EncodeConfigFlagL),
+                                  .configFlagM = read(EncodeConfigFlagM),
+                                  .configFlagN = read(EncodeConfigFlagN),
+                                  .configFlagO = read(EncodeConfigFlagO)};
   for (u32 i = 0; i < 8; ++i) config.pairs[i] = read(ConfigPair1A + i);
   for (u32 i = 0; i < 4; ++i) config.rangeValues[i] = read(ConfigRangeValueB + i);
   return config;

@@ -5,6 +5,9 @@
 
 namespace roz {
 
+class PictureRequest;
+class XepFirmwareInterface;
+
 class XepHevcSession : public XepCodecSession {
  public:
   XepHevcSession();

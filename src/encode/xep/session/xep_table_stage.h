@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class PictureRequest;
+
 // Which of the default tables fits a stream; their meaning is the firmware's.
 inline constexpr i32 kNoDefaultTable = 0;         // it needs none
 inline constexpr i32 kUnsupportedTableMode = -1;  // HEVC only

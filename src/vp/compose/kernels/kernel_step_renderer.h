@@ -4,6 +4,8 @@
 
 namespace roz {
 
+class PcomBltRequestList;
+
 // Draws each step with a compute kernel. There are none for several layers on video.
 class KernelStepRenderer : public StepRenderer {
  public:

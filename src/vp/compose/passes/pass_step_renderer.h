@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class PcomBltRequestList;
+
 // Draws steps with shaders. Steps that show the same layers in different places become one draw.
 class PassStepRenderer : public StepRenderer {
  public:

@@ -7,6 +7,7 @@
 namespace roz {
 
 struct ComposeStep;
+class PcomBltRequestList;
 
 // A corner of a rectangle, as the vertex programs of compositions read it. Each texture of a pass
 // has its own coordinates.

@@ -12,20 +12,19 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "shader/pipeline/pass_constants.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kFilter = 37;  // for traces
 constexpr u32 kBlock = 8, kRegister = 16;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 u32 GetPitch(const SurfaceBase& plane) { return plane.GetPitchInFormat(SurfaceFormat::R32I); }
 
@@ -55,7 +54,7 @@ struct HaBlockinessAnalyser::Area {
         top(TruncateTo<u32>(std::clamp(rect.top, 0.0f, f32(picture.height)))),
         right(TruncateTo<u32>(std::clamp(rect.right, f32(left), f32(picture.width)))),
         bottom(TruncateTo<u32>(std::clamp(rect.bottom, f32(top), f32(picture.height)))),
-        width(((right + 3) & ~3u) - (left & ~3u)),
+        width((RoundUp(right, 4)) - (left & ~3u)),
         height(bottom - top) {}
 
   bool HasBlocks() const { return width >= kBlock && height >= kBlock; }
@@ -64,12 +63,12 @@ struct HaBlockinessAnalyser::Area {
 };
 
 HaBlockinessAnalyser::HaBlockinessAnalyser()
-    : measurePass_(kShaderOp130),
-      differencePass_(kShaderOp93),
-      edgePass_(kShaderOp94),
-      copyPass_(kShaderOp95),
-      acrossPass_(kShaderOp96),
-      downPass_(kShaderOp97) {}
+    : measurePass_(kMeasureBlockiness),
+      differencePass_(kMeasureBlockEdges),
+      edgePass_(kMapBlockEdges),
+      copyPass_(kCopyLumaAndChroma),
+      acrossPass_(kSmoothBlocksAcross),
+      downPass_(kSmoothBlocksDown) {}
 
 void HaBlockinessAnalyser::Release(VideoDevice* device) {
   for (WorkSurface& total : totals_) {
@@ -111,7 +110,7 @@ Result HaBlockinessAnalyser::Prepare(VideoDevice* device, const Area& area) {
         if (result != kResultOk || !row.isCleared) continue;
         result = row.surface.Get()->Lock(device, 0);
         if (result != kResultOk) continue;
-        ClearPassSurfaceMemory(row.surface.Get());
+        ClearLockedBuffer(row.surface.Get());
         if (&row.surface != &totals_[i]) result = row.surface.Get()->Unlock(device);
       }
     }
@@ -137,7 +136,7 @@ Result HaBlockinessAnalyser::Analyse(VideoDevice* device, VideoResource* picture
                                      const FloatRect& rect) {
   const FilterProfileScope scope(device, kFilter);
   const Area area(*picture, rect);
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   isAutomatic_ = IsAutomatic(*device);
   level_ = -1;
   Result result = Prepare(device, area);
@@ -164,12 +163,7 @@ Result HaBlockinessAnalyser::Measure(VideoDevice* device, SurfaceBase* luma, con
       std::memset(total.GetPlane()->cpuAddress, 0, sizeof(i32));
     }
   }
-  Result result = measurePass_.SetConstants(device, {{0, words},
-                                                     {4, area.height},
-                                                     {8, 1u},
-                                                     {16, 1 / f32(words)},
-                                                     {20, 1 / f32(area.height)},
-                                                     {24, 1.0f}});
+  Result result = measurePass_.SetConstants(device, ConstantWords().AddSize(0, words, area.height));
   if (result == kResultOk) result = measurePass_.Run(device, {luma, totals_[current].GetPlane()});
   if (result != kResultOk) return result;
   if (pictureCount_ != 0) {
@@ -215,7 +209,7 @@ Result HaBlockinessAnalyser::Render(VideoDevice* device, VideoResource* toLuma,
   const Area area(*fromLuma, rect);
   if (area.width == 0 || area.height == 0) return kResultOk;
   const auto getPlane = [](VideoResource* picture, u32 index) {
-    return picture->GetPlaneSet(kFrame)->GetPlane(index);
+    return GetFramePlane(picture, index);
   };
   SurfaceBase *const luma = getPlane(toLuma, 0), *const chroma = getPlane(toChroma, 1),
                      *const source = getPlane(fromLuma, 0);

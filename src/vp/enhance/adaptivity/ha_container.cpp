@@ -43,8 +43,7 @@ bool IsNoiseAdaptive(const VideoDevice& device) {
 
 Result CopyPlane(VideoDevice* device, VideoResource* to, VideoResource* from, u32 plane,
                  const FloatRect& rect, FloatPoint point) {
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(plane),
-                     *const source = from->GetPlaneSet(kFrame)->GetPlane(plane);
+  SurfaceBase *const target = GetFramePlane(to, plane), *const source = GetFramePlane(from, plane);
   const PlaneRegion region(*target, *source, rect, point);
   const FloatRect place = {region.to.x, region.to.y,
                            region.to.x + region.rect.right - region.rect.left,
@@ -55,7 +54,7 @@ Result CopyPlane(VideoDevice* device, VideoResource* to, VideoResource* from, u3
 // The filter for blocks knows one pitch for both planes.
 bool HaveSamePitch(VideoResource* a, VideoResource* b) {
   const auto getPitch = [](VideoResource* picture) {
-    return picture->GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+    return GetFramePlane(picture, 0)->GetPitchInFormat(SurfaceFormat::R8);
   };
   return getPitch(a) == getPitch(b);
 }

@@ -4,8 +4,8 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/resource/work_surface.h"
 #include "core/root_object.h"
-#include "vp/enhance/common/work_surface.h"
 
 namespace roz {
 

@@ -10,9 +10,9 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/blend_draws.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_tweaks.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
@@ -37,8 +37,6 @@ bool IsFullHd(const VideoResource& picture) {
   const u64 area = u64(picture.width) * picture.height;
   return area >= kLeast && area <= kMost;
 }
-
-SurfaceBase* GetLuma(VideoResource* picture) { return picture->GetPlaneSet(kFrame)->GetPlane(0); }
 
 }  // namespace
 
@@ -94,7 +92,7 @@ Result HaMnrFilter::UpdateDecision(VideoDevice* device, VideoResource* picture,
     decision_.Set(false);
   } else {
     const f32* previous = nullptr;
-    result = analysis_.Measure(device, GetLuma(picture), rect, &previous);
+    result = analysis_.Measure(device, GetFramePlane(picture, 0), rect, &previous);
     if (previous != nullptr) {
       decision_.Add(previous, IsFullHd(*picture) ? kLowBinsOfFullHd : kLowBins, width_);
     }
@@ -124,14 +122,14 @@ Result HaMnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource
   } else if (decision_.IsNoisy() || RemovesNoise(*device)) {
     result = noise_.Render(device, to, from, rect);
   } else {
-    result = device->surfaceBlitter->ConvertSurfaceRect(device, GetLuma(to), GetLuma(from), &rect,
-                                                        &rect);
+    result = device->surfaceBlitter->ConvertSurfaceRect(device, GetFramePlane(to, 0),
+                                                        GetFramePlane(from, 0), &rect, &rect);
   }
   if (result != kResultOk) {
     ROZ_LOG(kLogAdaptivity);
     return result;
   }
-  if (decision_.IsNoisy()) DrawMark(device, GetLuma(to));
+  if (decision_.IsNoisy()) DrawMark(device, GetFramePlane(to, 0));
   return kResultOk;
 }
 
@@ -144,7 +142,7 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   Result result = noise_.Render(device, smallClean_.Get(), small_.Get(), smallRect);
   if (result == kResultOk) {
     result =
-        RunShaderOp110(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
+        MixPictures(device, smallMix_.GetPlane(), small_.GetPlane(), smallClean_.GetPlane(), 1);
   }
   if (result == kResultOk) {
     result = device->surfaceBlitter->BltWithFormats(device, enlarged_.Get(), smallMix_.Get(),
@@ -152,8 +150,8 @@ Result HaMnrFilter::RenderSmall(VideoDevice* device, VideoResource* to, VideoRes
   }
   if (result != kResultOk) return result;
   const f32 share = Tune(*device, ROZ_TWEAK("MosquitoShare"), 2.2f);
-  return RunShaderOp111(device, GetLuma(to), GetLuma(from), enlarged_.GetPlane(), rect,
-                        {rect.left, rect.top}, share);
+  return MixPicturePart(device, GetFramePlane(to, 0), GetFramePlane(from, 0), enlarged_.GetPlane(),
+                        rect, {rect.left, rect.top}, share);
 }
 
 // A bright frame with a dark middle, for whoever tunes it.

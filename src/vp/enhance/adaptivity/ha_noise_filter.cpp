@@ -9,17 +9,17 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/adaptivity/noise_constants.h"
 #include "vp/enhance/common/noise_table.h"
 #include "vp/enhance/common/plane_region.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kFilter = 38, kLumaStage = 46;  // for traces
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 i32 GetWantedStrength(const VideoDevice& device) {
   constexpr i32 kFixed = 50;
@@ -32,7 +32,7 @@ i32 GetWantedStrength(const VideoDevice& device) {
 }  // namespace
 
 HaNoiseFilter::HaNoiseFilter()
-    : mapPass_(kShaderOp87), smoothPass_(kShaderOp90), outputPass_(kShaderOp88) {}
+    : mapPass_(kMapContours), smoothPass_(kSmoothContourMap), outputPass_(kSmoothContours) {}
 
 void HaNoiseFilter::Release() {
   strength_.Release();
@@ -49,8 +49,8 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   mapWidth_ = DivideUp(width, 4);
   mapPitch_ = DivideUp(mapWidth_, 64) * 64;
   mapHeight_ = DivideUp(height, 4);
-  Result result =
-      noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = noise_.Ensure(device, u32(kNoiseTable.size()), 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer<f32>(device, noise_.Get(), kLockWriteOnly, kNoiseTable);
   }
@@ -63,7 +63,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
     result = mapPass_.SetGroups(device, DivideUp(width, 224), 4 * tiles, 16, 16);
   }
   if (result == kResultOk) {
-    result = mapPass_.SetConstants(device, {{32, width}, {48, height}, {80, 4 * mapPitch_}});
+    result = mapPass_.SetConstants(device, DescribeContourMap({width, height, mapPitch_}));
   }
   if (result == kResultOk) {
     result =
@@ -71,7 +71,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   }
   if (result == kResultOk) {
     result =
-        smoothPass_.SetConstants(device, {{16, mapWidth_}, {32, mapHeight_}, {48, 4 * mapPitch_}});
+        smoothPass_.SetConstants(device, DescribeContourBlocks(mapWidth_, mapHeight_, mapPitch_));
   }
   if (result == kResultOk) {
     result = outputPass_.SetGroups(device, DivideUp(width, 64), DivideUp(height, 16), 16, 4);
@@ -109,23 +109,23 @@ Result HaNoiseFilter::Process(VideoDevice* device, VideoResource* to, VideoResou
 Result HaNoiseFilter::ProcessLuma(VideoDevice* device, VideoResource* to, VideoResource* from,
                                   const FloatRect& rect, const ContourNoise& noise) {
   const FilterProfileScope scope(device, kLumaStage);
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(0);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(0);
   Result result = strength_.Update(device, source, noise.strength);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk && !region.IsEmpty()) {
-    result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
-                                               {80, width_},
-                                               {96, height_},
-                                               {144, target->GetPitchInFormat(SurfaceFormat::R8)},
-                                               {160, TruncateTo<u32>(region.inner.left) / 4},
-                                               {176, TruncateTo<u32>(region.inner.right) / 4},
-                                               {192, TruncateTo<u32>(region.inner.top)},
-                                               {208, TruncateTo<u32>(region.inner.bottom)},
-                                               {224, region.byteOffset},
-                                               {240, noise.options}});
+    result = outputPass_.SetConstants(
+        device, DescribeContourOutput({.width = width_,
+                                       .height = height_,
+                                       .mapPitch = mapPitch_,
+                                       .pitch = target->GetPitchInFormat(SurfaceFormat::R8),
+                                       .left = TruncateTo<u32>(region.inner.left) / 4,
+                                       .right = TruncateTo<u32>(region.inner.right) / 4,
+                                       .top = TruncateTo<u32>(region.inner.top),
+                                       .bottom = TruncateTo<u32>(region.inner.bottom),
+                                       .byteOffset = region.byteOffset,
+                                       .options = noise.options}));
     SurfaceBase *const map = map_.GetPlane(), *const smoothed = smoothedMap_.GetPlane(),
                        *const strength = strength_.GetSurface();
     if (result == kResultOk) result = mapPass_.Run(device, {map, source, strength});

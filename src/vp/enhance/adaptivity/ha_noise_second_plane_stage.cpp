@@ -5,20 +5,20 @@
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
+#include "vp/enhance/adaptivity/noise_constants.h"
 #include "vp/enhance/common/plane_region.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kFilter = 47;  // for traces
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-
 }  // namespace
 
 HaNoiseSecondPlaneStage::HaNoiseSecondPlaneStage()
-    : mapPass_(kShaderOp91), outputPass_(kShaderOp92) {}
+    : mapPass_(kMapChromaContours), outputPass_(kSmoothChromaContours) {}
 
 void HaNoiseSecondPlaneStage::Release() {
   map_.Release();
@@ -37,7 +37,7 @@ Result HaNoiseSecondPlaneStage::Prepare(VideoDevice* device, const SurfaceBase& 
     result = mapPass_.SetGroups(device, DivideUp(width, 256), DivideUp(height, 64), 16, 16);
   }
   if (result == kResultOk) {
-    result = mapPass_.SetConstants(device, {{32, width}, {48, height}, {80, 4 * mapPitch_}});
+    result = mapPass_.SetConstants(device, DescribeContourMap({width, height, mapPitch_}));
   }
   if (result == kResultOk) {
     result = outputPass_.SetGroups(device, DivideUp(width, 128), DivideUp(height, 16), 16, 4);
@@ -54,24 +54,24 @@ Result HaNoiseSecondPlaneStage::Prepare(VideoDevice* device, const SurfaceBase& 
 Result HaNoiseSecondPlaneStage::Process(VideoDevice* device, VideoResource* to, VideoResource* from,
                                         const FloatRect& rect, const ContourNoise& noise) {
   const FilterProfileScope scope(device, kFilter);
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(1), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(1);
+  SurfaceBase *const target = GetFramePlane(to, 1), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(1);
   Result result = Prepare(device, *source);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   if (result == kResultOk) result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk && !region.IsEmpty()) {
-    result = outputPass_.SetConstants(device, {{48, 4 * mapPitch_},
-                                               {80, width_},
-                                               {96, height_},
-                                               {112, noise.strength},
-                                               {144, target->GetPitchInFormat(SurfaceFormat::R8)},
-                                               {160, TruncateTo<u32>(region.inner.left) / 2},
-                                               {176, TruncateTo<u32>(region.inner.right) / 2},
-                                               {192, TruncateTo<u32>(region.inner.top)},
-                                               {208, TruncateTo<u32>(region.inner.bottom)},
-                                               {224, region.byteOffset},
-                                               {240, noise.options}});
+    result = outputPass_.SetConstants(
+        device, DescribeContourOutput({.width = width_,
+                                       .height = height_,
+                                       .mapPitch = mapPitch_,
+                                       .strength = noise.strength,
+                                       .pitch = target->GetPitchInFormat(SurfaceFormat::R8),
+                                       .left = TruncateTo<u32>(region.inner.left) / 2,
+                                       .right = TruncateTo<u32>(region.inner.right) / 2,
+                                       .top = TruncateTo<u32>(region.inner.top),
+                                       .bottom = TruncateTo<u32>(region.inner.bottom),
+                                       .byteOffset = region.byteOffset,
+                                       .options = noise.options}));
     SurfaceBase* const map = map_.GetPlane();
     if (result == kResultOk) result = mapPass_.Run(device, {map, source});
     if (result == kResultOk) result = outputPass_.Run(device, {target, source, map, noise.table});

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 
 namespace roz {
 

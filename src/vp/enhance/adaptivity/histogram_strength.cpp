@@ -9,9 +9,9 @@
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/enhance/passes/picture_shaders.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -20,7 +20,8 @@ constexpr u32 kBins = 256;
 
 }  // namespace
 
-HistogramStrength::HistogramStrength() : histogramPass_(kShaderOp106), analysisPass_(kShaderOp89) {}
+HistogramStrength::HistogramStrength()
+    : histogramPass_(kCountPictureLuma), analysisPass_(kAnalyseContours) {}
 
 void HistogramStrength::Release() {
   for (WorkSurface* const surface : {&histograms_[0], &histograms_[1], &strength_, &state_}) {
@@ -42,24 +43,20 @@ Result HistogramStrength::Prepare(VideoDevice* device, const SurfaceBase& luma) 
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    result = row.surface.Ensure(device, row.words, 1, ResourceFormat::XRGB8888,
+                                {.heapType = kHeapPreferLocal});
     if (result == kResultOk) {
       result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, row.words * 4);
     }
   }
   // Elements are of four pixels.
   constexpr u32 kGroupsDown = 16;
-  const u32 words = (luma.width + 3) / 4;
+  const u32 words = DivideUp(luma.width, 4);
   if (result == kResultOk) {
-    result = histogramPass_.SetGroups(device, (words + 31) / 32, kGroupsDown, 32, 8);
+    result = histogramPass_.SetGroups(device, DivideUp(words, 32), kGroupsDown, 32, 8);
   }
   if (result == kResultOk) {
-    result = histogramPass_.SetConstants(device, {{16, words},
-                                                  {20, luma.height},
-                                                  {24, 1u},
-                                                  {32, 1 / f32(words)},
-                                                  {36, 1 / f32(luma.height)},
-                                                  {40, 1.0f}});
+    result = histogramPass_.SetConstants(device, ConstantWords().AddSize(16, words, luma.height));
   }
   if (result == kResultOk) result = analysisPass_.SetGroups(device, 1, 1, 256, 1, 1);
   if (result != kResultOk) {
@@ -99,8 +96,8 @@ Result HistogramStrength::AnalyzeOnCpu(VideoDevice* device, i32 strength) {
   VideoResource* const histogram = histograms_[(pictureCount_ + 1) % 2].Get();
   Result result = histogram->Lock(device, kLockReadOnly);
   if (result != kResultOk) return result;
-  const f32 factor = MeasureHistogramGaps(
-      reinterpret_cast<const u32*>(histogram->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress));
+  const f32 factor =
+      MeasureHistogramGaps(reinterpret_cast<const u32*>(GetFramePlane(histogram, 0)->cpuAddress));
   histogram->Unlock(device);
 
   hadGaps_[nextAnalysis_] = factor <= 1;

@@ -12,29 +12,28 @@
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
+#include "vp/enhance/adaptivity/noise_constants.h"
 #include "vp/enhance/common/plane_region.h"
-#include "vp/enhance/passes/picture_shaders.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kFilter = 48;  // for traces
-constexpr u32 kRegister = 16;
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-constexpr u32 RoundUp(u32 value, u32 unit) { return DivideUp(value, unit) * unit; }
 constexpr u32 CountWords(u32 bytes) { return DivideUp(bytes, 4); }
 
 }  // namespace
 
 MnrFilter::MnrFilter()
-    : findPass_(kShaderOp115),
-      spreadPass_(kShaderOp116),
-      edgePass_(kShaderOp117),
-      joinPass_(kShaderOp118),
-      smoothPass_(kShaderOp119),
-      secondSmoothPass_(kShaderOp119) {}
+    : findPass_(kFindMosquitoNoise),
+      spreadPass_(kSpreadMosquitoMap),
+      edgePass_(kFindMosquitoEdges),
+      joinPass_(kJoinMosquitoMaps),
+      smoothPass_(kSmoothMosquitoNoise),
+      secondSmoothPass_(kSmoothMosquitoNoise) {}
 
 void MnrFilter::Release() {
   for (WorkSurface* const surface : {&noise_, &halfNoise_, &spreadHalfNoise_, &edges_, &result_,
@@ -124,7 +123,7 @@ Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 stren
   ComputeMnrParameters(picture->width, picture->height, isAdaptive ? kAdaptiveStrength : strength,
                        parameters_);
   mode_ = Tune(*device, ROZ_TWEAK("MosquitoMode"), 0);
-  SurfaceBase* const luma = picture->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (result == kResultOk) result = SetAnalysisConstants(device, *luma);
 
   SurfaceBase *const noise = noise_.GetPlane(), *const edges = edges_.GetPlane(),
@@ -143,23 +142,16 @@ Result MnrFilter::Analyze(VideoDevice* device, VideoResource* picture, f32 stren
 }
 
 Result MnrFilter::SetAnalysisConstants(VideoDevice* device, const SurfaceBase& luma) {
-  const MnrParameters& p = parameters_;
-  const u32 pitch = luma.GetPitchInFormat(SurfaceFormat::R8);
-  const u32 words = CountWords(width_), mapWords = mapPitch_ / 4, halfWords = halfPitch_ / 4;
-  Result result = findPass_.SetConstants(device, {{4 * kRegister, p.thresholds[2]},
-                                                  {5 * kRegister, p.thresholds[0]},
-                                                  {6 * kRegister, p.thresholds[1]},
-                                                  {7 * kRegister, words},
-                                                  {8 * kRegister, (4 - width_ % 4) % 4},
-                                                  {9 * kRegister, height_},
-                                                  {10 * kRegister, pitch / 4},
-                                                  {11 * kRegister, mapWords},
-                                                  {12 * kRegister, halfWords}});
+  constexpr u32 kRegister = 16;
+  const NoiseMaps maps = {width_, height_, mapPitch_, halfPitch_};
+  const u32 words = CountWords(width_);
+  Result result = findPass_.SetConstants(
+      device, DescribeNoiseSearch(parameters_, maps, luma.GetPitchInFormat(SurfaceFormat::R8)));
   if (result != kResultOk) return result;
   result = edgePass_.SetConstants(device, {{2 * kRegister, words},
                                            {3 * kRegister, height_},
                                            {4 * kRegister, words},
-                                           {5 * kRegister, mapWords},
+                                           {5 * kRegister, mapPitch_ / 4},
                                            {6 * kRegister, 7.0f},
                                            {7 * kRegister, 35.0f},
                                            {8 * kRegister, 8u},
@@ -168,23 +160,12 @@ Result MnrFilter::SetAnalysisConstants(VideoDevice* device, const SurfaceBase& l
                                            {11 * kRegister, 0.3f},
                                            {12 * kRegister, 8.0f},
                                            {13 * kRegister, 4.0f}});
-  if (result != kResultOk) return result;
-  result = spreadPass_.SetConstants(device, {{2 * kRegister, halfWidth_ / 4},
-                                             {3 * kRegister, DivideUp(height_, 2)},
-                                             {4 * kRegister, halfWords},
-                                             {6 * kRegister, halfWords},
-                                             {7 * kRegister, p.spreading[0]},
-                                             {8 * kRegister, p.spreading[1]},
-                                             {9 * kRegister, p.spreading[2]},
-                                             {10 * kRegister, p.spreading[3]}});
-  if (result != kResultOk) return result;
-  return joinPass_.SetConstants(device, {{3 * kRegister, words},
-                                         {4 * kRegister, height_},
-                                         {5 * kRegister, mapWords},
-                                         {6 * kRegister, halfWords},
-                                         {7 * kRegister, mapWords},
-                                         {8 * kRegister, p.thresholds[0]},
-                                         {10 * kRegister, mapWords}});
+  if (result == kResultOk) {
+    result = spreadPass_.SetConstants(device, DescribeNoiseSpreading(parameters_, maps));
+  }
+  return result == kResultOk
+             ? joinPass_.SetConstants(device, DescribeNoiseJoining(parameters_, maps))
+             : result;
 }
 
 // --- Smoothing
@@ -194,9 +175,8 @@ Result MnrFilter::Render(VideoDevice* device, VideoResource* to, VideoResource* 
   const FilterProfileScope scope(device, kFilter);
   Result result = Prepare(device, *from);
   if (result != kResultOk) return result;
-  SurfaceBase *const target = to->GetPlaneSet(kFrame)->GetPlane(0), *const source =
-                                                                        from->GetPlaneSet(kFrame)
-                                                                            ->GetPlane(0);
+  SurfaceBase *const target = GetFramePlane(to, 0), *const source =
+                                                        from->GetPlaneSet(kFrame)->GetPlane(0);
   const PlaneRegion region(*target, *source, rect, {rect.left, rect.top});
   result = CopyBorderStrips(device, target, source, region);
   if (result == kResultOk) result = UpdateWeights(device);
@@ -244,19 +224,19 @@ Result MnrFilter::Smooth(VideoDevice* device, ShaderPass& pass, const Place& to,
   const u32 width = std::min(TruncateTo<u32>(region.inner.right) - left, width_);
   const u32 height = std::min(TruncateTo<u32>(region.inner.bottom) - top, height_);
   const Result result =
-      pass.SetConstants(device, {{1 * kRegister, CountWords(from.start)},
-                                 {3 * kRegister, CountWords(top * mapPitch_ + left)},
-                                 {6 * kRegister, CountWords(to.start)},
-                                 {7 * kRegister, CountWords(width)},
-                                 {8 * kRegister, height},
-                                 {9 * kRegister, CountWords(from.pitch)},
-                                 {10 * kRegister, mapPitch_ / 4},
-                                 {11 * kRegister, CountWords(to.pitch)},
-                                 {12 * kRegister, gain},
-                                 {13 * kRegister, window},
-                                 {14 * kRegister, mode},
-                                 {15 * kRegister, left / 4},
-                                 {16 * kRegister, top}});
+      pass.SetConstants(device, DescribeNoiseSmoothing({.width = width,
+                                                        .height = height,
+                                                        .fromPitch = from.pitch,
+                                                        .toPitch = to.pitch,
+                                                        .mapPitch = mapPitch_,
+                                                        .gain = gain,
+                                                        .fromStart = from.start,
+                                                        .toStart = to.start,
+                                                        .mapStart = top * mapPitch_ + left,
+                                                        .left = left,
+                                                        .top = top,
+                                                        .window = window,
+                                                        .mode = mode}));
   if (result != kResultOk) return result;
   return pass.Run(device, {from.plane, result_.GetPlane(), weights_.GetPlane(), to.plane});
 }

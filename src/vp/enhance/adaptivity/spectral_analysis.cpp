@@ -9,8 +9,7 @@
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/pipeline/pass_constants.h"
-#include "vp/enhance/passes/picture_shaders.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -38,7 +37,7 @@ void FillTable(Factor table[kFactors]) {
 }  // namespace
 
 SpectralAnalysis::SpectralAnalysis()
-    : samplePass_(kShaderOp112), transformPass_(kShaderOp113), sumPass_(kShaderOp114) {}
+    : samplePass_(kSamplePicture), transformPass_(kTransformSamples), sumPass_(kSumSpectrum) {}
 
 void SpectralAnalysis::Release(VideoDevice* device) {
   for (WorkSurface& spectrum : spectra_) {
@@ -63,7 +62,8 @@ Result SpectralAnalysis::Prepare(VideoDevice* device) {
   Result result = kResultOk;
   for (const auto& row : surfaces) {
     if (result != kResultOk) break;
-    result = row.surface.Ensure(device, row.bytes, 1, ResourceFormat::X8, {.heapType = 5});
+    result = row.surface.Ensure(device, row.bytes, 1, ResourceFormat::X8,
+                                {.heapType = kHeapPreferLocal});
   }
   Factor table[kFactors];
   FillTable(table);
@@ -72,7 +72,7 @@ Result SpectralAnalysis::Prepare(VideoDevice* device) {
   }
   for (WorkSurface& spectrum : spectra_) {
     if (result == kResultOk) result = spectrum.Get()->Lock(device, 0);
-    if (result == kResultOk) ClearPassSurfaceMemory(spectrum.Get());
+    if (result == kResultOk) ClearLockedBuffer(spectrum.Get());
   }
   if (result == kResultOk) result = samplePass_.SetGroups(device, 4, 16, 16, 16);
   if (result == kResultOk) result = transformPass_.SetGroups(device, 128, 1, 64, 1, 1);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 
 namespace roz {
 

@@ -17,7 +17,6 @@ class SpectralDecision {
   void NoteChange() { lastChange_ = picture_; }   // only soon after one may it begin
   void Set(bool isNoisy) { isNoisy_ = isNoisy; }
   bool IsNoisy() const { return isNoisy_; }
-  bool HasPrevious() const { return picture_ != 0; }
 
  private:
   static constexpr u32 kHistory = 15;

@@ -2,28 +2,26 @@
 
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
 bool HasEnhancePrograms(const VideoDevice& device, EnhanceStage stage) {
-  const GpuVariant variant = device.shell->factory->variant;
-  const bool is125 = variant == GpuVariant::k125a || variant == GpuVariant::k125b;
-  const bool isBefore143 = variant < GpuVariant::k143a;
+  const Gpu& gpu = *device.shell->gpu;
   switch (stage) {
     case EnhanceStage::Denoise:
       return true;
     case EnhanceStage::TemporalDenoise:
     case EnhanceStage::FleshTone:
-      return variant < GpuVariant::k141a;
+      return gpu.family < 141;
     case EnhanceStage::ArtefactRemoval:
     case EnhanceStage::HistogramContrast:
-      return variant < GpuVariant::k130a;
+      return !gpu.hasKernels;
     case EnhanceStage::ChromaCorrector:
     case EnhanceStage::FrameRateV2:
-      return isBefore143 && !is125;
+      return !gpu.hasOnlyKernels && gpu.family != 125;
     default:
-      return isBefore143;
+      return !gpu.hasOnlyKernels;
   }
 }
 

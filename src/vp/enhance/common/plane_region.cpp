@@ -5,6 +5,7 @@
 #include "core/device/video_device.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {

@@ -1,8 +1,10 @@
 #include "vp/enhance/common/surface_copy.h"
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -12,8 +14,8 @@ constexpr u32 kCopyBufferRect = 3;
 
 // The kernel moves words. kResultNotHandled: not this pair, or not on this GPU.
 Result CopyPlane(VideoDevice* device, VideoResource* from, VideoResource* to, u32 index) {
-  const SurfaceBase* const source = from->GetPlaneSet(kFrame)->GetPlane(index);
-  const SurfaceBase* const target = to->GetPlaneSet(kFrame)->GetPlane(index);
+  const SurfaceBase* const source = GetFramePlane(from, index);
+  const SurfaceBase* const target = GetFramePlane(to, index);
   if (source == nullptr || target == nullptr) return kResultNotHandled;
   const u32 width = source->GetWidthInFormat(SurfaceFormat::R8), height = source->height;
   const u32 fromPitch = source->GetPitchInFormat(SurfaceFormat::R8);
@@ -28,7 +30,7 @@ Result CopyPlane(VideoDevice* device, VideoResource* from, VideoResource* to, u3
   launch.Buffer(to, index);
   const u32 origin[2] = {}, region[] = {width / 4, height};
   AddValues(launch, origin, origin, region, fromPitch / 4, toPitch / 4);
-  const u32 local[] = {8, 8}, global[] = {(width / 4 + 7) & ~7u, (height + 7) & ~7u};
+  const u32 local[] = {8, 8}, global[] = {(width / 4 + 7) & ~7u, RoundUp(height, 8)};
   return launch.Run(2, global, local) ? kResultOk : kResultFailed;
 }
 

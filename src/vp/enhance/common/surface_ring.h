@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 

@@ -57,7 +57,7 @@ Result FrcV1::Prepare(VideoDevice* device, const VideoResource& picture) {
     width_ = picture.width;
     height_ = picture.height;
   }
-  constexpr ResourceCreateDesc kLocal = {.heapType = 5};
+  constexpr ResourceCreateDesc kLocal = {.heapType = kHeapPreferLocal};
   Result result = MakeCleared(device, &staticHistory_, width_ >> 1, height_ >> 1);
   if (result == kResultOk) result = MakeCleared(device, &staticMask_, width_ >> 1, height_ >> 1);
   struct Row {
@@ -298,8 +298,8 @@ void FrcV1::DrawTexts(const Frame& frame) {
     WorkSurface& surface = texts_[text];
     if (surface.Get() == nullptr) {
       constexpr u32 kBlack = 0x008080;
-      if (surface.Ensure(device, kTextWidth, kTextHeight, ResourceFormat::NV12, {.heapType = 8}) !=
-          kResultOk) {
+      if (surface.Ensure(device, kTextWidth, kTextHeight, ResourceFormat::NV12,
+                         {.heapType = kHeapPreferSecondAgp}) != kResultOk) {
         return;
       }
       device->surfaceBlitter->ColorFill(device, surface.Get(), kBlack);

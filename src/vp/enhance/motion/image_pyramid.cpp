@@ -2,6 +2,7 @@
 
 #include "core/make.h"
 #include "core/resource/video_resource.h"
+#include "platform/rounding.h"
 #include "vp/enhance/passes/picture_kernels.h"
 
 namespace roz {
@@ -10,13 +11,13 @@ Result ImagePyramid::Create(VideoDevice* device, const VideoResource& like, u32 
   Release();
   u32 width = like.width, height = like.height;
   for (u32 level = 1; level < levels; ++level) {
-    width = ((width + 1) / 2 + 3) & ~3u;
-    height = (height + 1) / 2;
+    width = RoundUp(DivideUp(width, 2), 4);
+    height = DivideUp(height, 2);
     copies_.push_back(Make<WorkSurface>());
-    const Result result =
-        copies_.back() != nullptr
-            ? copies_.back()->EnsureFor(device, like, width, height, like.format, {.heapType = 5})
-            : kResultOutOfMemory;
+    const Result result = copies_.back() != nullptr
+                              ? copies_.back()->EnsureFor(device, like, width, height, like.format,
+                                                          {.heapType = kHeapPreferLocal})
+                              : kResultOutOfMemory;
     if (result == kResultOk) continue;
     Release();
     return result;

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 

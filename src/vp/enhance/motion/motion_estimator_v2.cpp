@@ -39,7 +39,7 @@ Result MotionEstimatorV2::CreateBuffers(VideoDevice* device) {
       return result;
     }
   }
-  return weights_.Ensure(device, 4, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  return weights_.Ensure(device, 4, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
 }
 
 Result MotionEstimatorV2::AddFrame(VideoDevice* device, VideoResource* picture) {
@@ -109,8 +109,8 @@ Result MotionEstimatorV2::EstimateGlobalMotion(VideoDevice* device, VideoResourc
                                                u32 level, u32 range, VideoResource* coefficients) {
   const u32 pitch = 2 * range + 1;
   WorkSurface& histogram = histograms_[level];
-  Result result =
-      histogram.Ensure(device, pitch * pitch, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = histogram.Ensure(device, pitch * pitch, 1, ResourceFormat::XRGB8888,
+                                   {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = RunPictureKernel(device, kFillBufferUint, {histogram.Get(), zeros_.Get()});
   }

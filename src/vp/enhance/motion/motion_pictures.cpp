@@ -36,7 +36,8 @@ Result MotionPictures::Create(VideoDevice* device, const VideoResource& like, u3
 
   constexpr u32 kNoChange[] = {std::bit_cast<u32>(1.0f), 1};
   if (result == kResultOk) {
-    result = noSceneChange_.Ensure(device, 4, 1, ResourceFormat::XRGB8888, {.heapType = 8});
+    result = noSceneChange_.Ensure(device, 4, 1, ResourceFormat::XRGB8888,
+                                   {.heapType = kHeapPreferSecondAgp});
   }
   if (result == kResultOk) {
     result = WriteBuffer(device, noSceneChange_.Get(), kLockWriteOnly, kNoChange, sizeof kNoChange);

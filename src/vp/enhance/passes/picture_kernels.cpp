@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "vp/kernels/kernel_geometry.h"
 
 namespace roz {
@@ -13,8 +14,6 @@ namespace {
 using enum SurfaceFormat;
 
 using Places = std::initializer_list<u8>;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return value / unit + u32(value % unit != 0); }
 
 // One launch: arguments in order, with the surfaces by their place in the caller's list.
 class Launch {

@@ -149,7 +149,7 @@ void CoefficientWorkItem::ReleaseResources(VideoDevice*) {
 Result CoefficientWorkItem::Create(VideoDevice* device) {
   if (surface_.Get() != nullptr) return kResultOk;
   const Result result =
-      surface_.Ensure(device, kSize, kSize, ResourceFormat::XX88, {.heapType = 4});
+      surface_.Ensure(device, kSize, kSize, ResourceFormat::XX88, {.heapType = kHeapPreferAgp});
   if (result != kResultOk) return result;
   ComputeChromaTable({}, nullptr, &table_);
   CopyTable(device);

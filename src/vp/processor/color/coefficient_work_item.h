@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "core/os/os_thread.h"
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 
 namespace roz {
 

@@ -4,9 +4,10 @@
 #include <iterator>
 
 #include "core/device/video_device.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
-#include "vp/processor/passes/dispatch_rows.h"
+#include "shader/operations/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -64,7 +65,7 @@ constinit const ColorRegionRecord kWhiteRegion = {
     .whiteSlope = 10,
     .whiteStart = -5};
 
-ColorRegionLut::ColorRegionLut() : pass_(kShaderOp60, true) {}
+ColorRegionLut::ColorRegionLut() : pass_(kMakeRegionTables, true) {}
 
 Result ColorRegionLut::Prepare(VideoDevice* device) {
   if (records_.Get() != nullptr) return kResultOk;
@@ -75,7 +76,8 @@ Result ColorRegionLut::Prepare(VideoDevice* device) {
     if (result == kResultOk) device->surfaceBlitter->ColorFill(device, tables_[i].Get(), 0);
   }
   if (result == kResultOk) {
-    result = records_.Ensure(device, sizeof(ColorRegions), 1, ResourceFormat::X8, {.heapType = 5});
+    result = records_.Ensure(device, sizeof(ColorRegions), 1, ResourceFormat::X8,
+                             {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) Release();
   return result;

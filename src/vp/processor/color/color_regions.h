@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 
 namespace roz {
 

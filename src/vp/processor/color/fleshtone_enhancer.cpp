@@ -7,10 +7,11 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -37,10 +38,10 @@ u32 GetScale(const ColorArea& area) {
 }  // namespace
 
 FleshtoneEnhancer::FleshtoneEnhancer()
-    : measurePass_(kShaderOp55, true),
-      histogramPass_(kShaderOp56, true),
-      modelPass_(kShaderOp57, true),
-      tablePass_(kShaderOp58, true) {}
+    : measurePass_(kGatherColors, true),
+      histogramPass_(kCountColors, true),
+      modelPass_(kModelColors, true),
+      tablePass_(kMakeColorTable, true) {}
 
 void FleshtoneEnhancer::Release() {
   for (ShaderPass* const pass : {&measurePass_, &histogramPass_, &modelPass_, &tablePass_}) {
@@ -111,7 +112,7 @@ Result FleshtoneEnhancer::CreateSurfaces(VideoDevice* device) {
   Result result = measures_.Ensure(device, kMeasures, 1, kWords);
   for (const auto& row : rows) {
     if (result != kResultOk) return result;
-    result = row.surface.Ensure(device, row.width, 1, row.format, {.heapType = 5});
+    result = row.surface.Ensure(device, row.width, 1, row.format, {.heapType = kHeapPreferLocal});
     const u32 bytes = row.width * (row.format == kWords ? 4 : 2);
     if (result == kResultOk) {
       result = WriteBuffer(device, row.surface.Get(), kLockWriteOnly, kZeros, bytes);
@@ -128,8 +129,8 @@ Result FleshtoneEnhancer::Measure(VideoDevice* device, SurfaceBase* chroma, Surf
                                   const ColorArea& area, SurfaceBase* histograms, u32 scale) {
   Result result = measurePass_.SetThreads(device, area.CountBlocksAcross(), area.CountBlocksDown());
   if (result == kResultOk) {
-    ConstantRegisters constants;
-    result = measurePass_.SetConstants(device, area.AddTo(constants, 1, 5).Get());
+    ConstantWords constants;
+    result = measurePass_.SetConstants(device, area.AddTo(constants, 16, 80));
   }
   if (result == kResultOk) result = measurePass_.Run(device, {luma, chroma, measures_.GetPlane()});
 

@@ -6,12 +6,13 @@
 #include "compute/surface_views.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/processor/color/color_switches.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -20,7 +21,7 @@ constexpr u32 kFilter = 44;  // for traces
 
 }  // namespace
 
-LegacyColorEnhance::LegacyColorEnhance() : pass_(kShaderOp59, true) {}
+LegacyColorEnhance::LegacyColorEnhance() : pass_(kEnhanceColors, true) {}
 
 void LegacyColorEnhance::ReleaseResources(VideoDevice*) {
   regions_.Release();
@@ -35,7 +36,8 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
   Result result = regions_.Prepare(device);
   if (result == kResultOk) result = fleshToneTable_.Ensure(device, 256, 256, ResourceFormat::XX88);
   if (result == kResultOk) {
-    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8, {.heapType = 5});
+    result = white_.Ensure(device, sizeof(kWhiteRegion), 1, ResourceFormat::X8,
+                           {.heapType = kHeapPreferLocal});
   }
   if (result == kResultOk) {
     result = WriteBuffer(device, white_.Get(), 0, &kWhiteRegion, sizeof(kWhiteRegion));
@@ -46,10 +48,10 @@ Result LegacyColorEnhance::Prepare(VideoDevice* device) {
 
 Result LegacyColorEnhance::Run(VideoDevice* device, VideoResource* to, VideoResource* from,
                                VideoResource* luma, const FloatRect& rect, FloatPoint) {
-  SurfaceBase* const toLuma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const toChroma = KnvFindSurfacePlane(to, 1);
-  SurfaceBase* const fromLuma = KnvFindSurfacePlane(luma, 0);
-  SurfaceBase* const fromChroma = KnvFindSurfacePlane(from, 1);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const toChroma = GetFramePlane(to, 1);
+  SurfaceBase* const fromLuma = GetFramePlane(luma, 0);
+  SurfaceBase* const fromChroma = GetFramePlane(from, 1);
   if (device == nullptr || toLuma == nullptr || toChroma == nullptr || fromLuma == nullptr ||
       fromChroma == nullptr) {
     return kResultFailed;
@@ -73,14 +75,14 @@ Result LegacyColorEnhance::Run(VideoDevice* device, VideoResource* to, VideoReso
     result = pass_.SetThreads(device, area.CountBlocksAcross(), area.CountBlocksDown());
   }
   if (result == kResultOk) {
-    ConstantRegisters constants;
-    area.AddTo(constants, 7, 16)
-        .Add(11, u32(switches.fleshTone))
-        .Add(12, u32(changesRegions))
-        .Add(13, u32(switches.blueStretch))
-        .Add(14, toChroma->GetPitchInFormat(SurfaceFormat::R32I))
-        .Add(15, toLuma->GetPitchInFormat(SurfaceFormat::R32I));
-    result = pass_.SetConstants(device, constants.Get());
+    ConstantWords constants;
+    area.AddTo(constants, 112, 256)
+        .Add(176, u32(switches.fleshTone))
+        .Add(192, u32(changesRegions))
+        .Add(208, u32(switches.blueStretch))
+        .Add(224, toChroma->GetPitchInFormat(SurfaceFormat::R32I))
+        .Add(240, toLuma->GetPitchInFormat(SurfaceFormat::R32I));
+    result = pass_.SetConstants(device, constants);
   }
   if (result == kResultOk) {
     result = pass_.Run(device, {toChroma, toLuma, fromChroma, fromLuma, fleshToneTable_.GetPlane(),

@@ -37,7 +37,7 @@ class MappedBuffer {
   Result GetResult() const { return result_; }
   template <typename T>
   T* Get() const {
-    return reinterpret_cast<T*>(buffer_->GetPlaneSet(kFrame)->GetPlane(0)->cpuAddress);
+    return reinterpret_cast<T*>(GetFramePlane(buffer_, 0)->cpuAddress);
   }
 
  private:
@@ -88,8 +88,8 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
                                              u32 pixelCount) {
   constexpr u32 kStateWords = 2052;
   const bool isNew = UpdateCurveSettings(*device) || frameCount == 0;
-  Result result =
-      curveState_.Ensure(device, kStateWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = curveState_.Ensure(device, kStateWords, 1, ResourceFormat::XRGB8888,
+                                     {.heapType = kHeapPreferLocal});
   if (result == kResultOk && isNew) {
     result = device->surfaceBlitter->ColorFill(device, curveState_.Get(), 0);
   }
@@ -101,16 +101,18 @@ Result DynamicContrastFilter::RunCurveShader(VideoDevice* device, VideoResource*
                                               {96, u32(curveSettings_.fadesHighlights)}});
   }
   if (result != kResultOk) return result;
-  return curvePass_.Run(device, {KnvFindSurfacePlane(histogram, 0), KnvFindSurfacePlane(lut, 0),
-                                 gainOut, curveState_.GetPlane()});
+  return curvePass_.Run(device, {GetFramePlane(histogram, 0), GetFramePlane(lut, 0), gainOut,
+                                 curveState_.GetPlane()});
 }
 
 Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* histogram,
                                            VideoResource* lut) {
   const u32 pixelCount = width * height;
-  Result result = kernelGain_.Ensure(device, 16, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result =
+      kernelGain_.Ensure(device, 16, 1, ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
-    result = kernelState_.Ensure(device, 1024, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    result = kernelState_.Ensure(device, 1024, 1, ResourceFormat::XRGB8888,
+                                 {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) return result;
   result = LaunchGenerateDCLUT(

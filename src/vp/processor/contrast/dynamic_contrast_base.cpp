@@ -7,6 +7,7 @@
 #include "core/float_rect.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -166,7 +167,7 @@ u32 ContrastParameters::GetReportedGain(u32 gain) const {
 
 u32 LevelTracker::Track(u32 level, u32* state) const {
   const u32 smoothed =
-      ((filterLength - 1) * *state + (filterLength + 1) / 2 + level * 1024) / filterLength;
+      ((filterLength - 1) * *state + DivideUp(filterLength, 2) + level * 1024) / filterLength;
   *state = (sceneWeight * level * 1024 + (1024 - sceneWeight) * smoothed + 512) >> 10;
   return (*state + 512) >> 10;
 }

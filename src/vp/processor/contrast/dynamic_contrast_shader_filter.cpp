@@ -13,6 +13,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/picture_draws.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -21,13 +22,6 @@ namespace {
 
 constexpr u32 kFilter = 26;  // for traces
 constexpr u32 kBins = 32;
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-
-SurfaceBase* GetPlane(VideoResource* picture, u32 index) {
-  const SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(index) : nullptr;
-}
 
 // Calls `add` with each element; the rows of the surface may be longer than `width`.
 template <typename T, typename Add>
@@ -63,8 +57,8 @@ void DynamicContrastShaderFilter::ReleaseResources(VideoDevice* device) {
 
 Result DynamicContrastShaderFilter::CreateResources(VideoDevice* device) {
   constexpr u32 kBlock = 256;
-  constexpr ResourceCreateDesc kReadBack = {.heapType = 4, .accessKind = 3},
-                               kWritten = {.heapType = 5, .accessKind = 2};
+  constexpr ResourceCreateDesc kReadBack = {.heapType = kHeapPreferAgp, .accessKind = 3},
+                               kWritten = {.heapType = kHeapPreferLocal, .accessKind = 2};
   if (device->legacyFilterState != nullptr) state = *device->legacyFilterState;
   const u32 across = DivideUp(TruncateTo<u32>(rect_.right - rect_.left), kBlock);
   const u32 down = DivideUp(TruncateTo<u32>(rect_.bottom - rect_.top), kBlock);
@@ -96,9 +90,9 @@ Result DynamicContrastShaderFilter::Run(VideoDevice* device, VideoResource* to,
                                         VideoResource* measured, VideoResource* from,
                                         const FloatRect& fromRect, const FloatRect& measuredRect,
                                         FloatPoint point, bool enable, bool, f32) {
-  SurfaceBase* const luma = GetPlane(measured, 0);
-  if (device == nullptr || luma == nullptr || GetPlane(to, 1) == nullptr ||
-      GetPlane(from, 1) == nullptr) {
+  SurfaceBase* const luma = GetFramePlane(measured, 0);
+  if (device == nullptr || luma == nullptr || GetFramePlane(to, 1) == nullptr ||
+      GetFramePlane(from, 1) == nullptr) {
     return kResultFailed;
   }
   const FilterProfileScope scope(device, kFilter);
@@ -135,19 +129,19 @@ Result DynamicContrastShaderFilter::MeasureLuma(VideoDevice* device, SurfaceBase
     return std::array{pair[0].GetPlane(), pair[1].GetPlane()};
   };
   auto to = getPlanes(&Level::extremes, 0);
-  Result result = RunShaderOp10(device, to[0], to[1], luma, width, height);
+  Result result = MeasureLumaRange(device, to[0], to[1], luma, width, height);
   for (u32 i = 1; i < std::size(levels) && result == kResultOk; ++i) {
     const auto from = std::exchange(to, getPlanes(&Level::extremes, i));
     const u32 size = 1u << (2 * i);  // of an element, in pixels
-    result = RunShaderOp11(device, to[0], to[1], from[0], from[1], DivideUp(width, size),
-                           DivideUp(height, size));
+    result = MergeLumaRanges(device, to[0], to[1], from[0], from[1], DivideUp(width, size),
+                             DivideUp(height, size));
   }
   to = getPlanes(&Level::sums, 0);
-  if (result == kResultOk) result = RunShaderOp12(device, to, luma, width, height);
+  if (result == kResultOk) result = SumLuma(device, to, luma, width, height);
   for (u32 i = 1; i < std::size(levels) && result == kResultOk; ++i) {
     const auto from = std::exchange(to, getPlanes(&Level::sums, i));
     const u32 size = 1u << (2 * i);
-    result = RunShaderOp13(device, to, from, DivideUp(width, size), DivideUp(height, size));
+    result = MergeLumaSums(device, to, from, DivideUp(width, size), DivideUp(height, size));
   }
   turn_ = 1 - turn_;
   if (result != kResultOk || frameCount == 0) return result;
@@ -217,13 +211,13 @@ Result DynamicContrastShaderFilter::UploadCurve(VideoDevice* device) {
 Result DynamicContrastShaderFilter::ApplyCurve(VideoDevice* device, VideoResource* to,
                                                VideoResource* from, const FloatRect& rect,
                                                FloatPoint point) {
-  SurfaceBase *const luma = GetPlane(to, 0), *const chroma = GetPlane(to, 1);
-  const Result result = RunShaderOp17(device, luma, GetPlane(from, 0), curve_.GetPlane(), nullptr,
-                                      rect, luma->ScaleSizeToSurface(point), frameCount);
+  SurfaceBase *const luma = GetFramePlane(to, 0), *const chroma = GetFramePlane(to, 1);
+  const Result result = ApplyLumaCurve(device, luma, GetFramePlane(from, 0), curve_.GetPlane(),
+                                       nullptr, rect, luma->ScaleSizeToSurface(point), frameCount);
   if (result != kResultOk) return result;
-  SurfaceBase* const fromChroma = GetPlane(from, 1);
-  return RunShaderOp18(device, chroma, fromChroma, chromaGain_,
-                       fromChroma->ScaleRectToSurface(rect), chroma->ScaleSizeToSurface(point));
+  SurfaceBase* const fromChroma = GetFramePlane(from, 1);
+  return ApplyChromaGain(device, chroma, fromChroma, chromaGain_,
+                         fromChroma->ScaleRectToSurface(rect), chroma->ScaleSizeToSurface(point));
 }
 
 }  // namespace roz

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 #include "vp/processor/contrast/level_contrast_curve.h"
 
 namespace roz {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 #include "vp/processor/contrast/dynamic_contrast_base.h"
 
 namespace roz {

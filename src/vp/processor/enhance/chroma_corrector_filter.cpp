@@ -9,9 +9,8 @@
 #include "core/resource/video_resource.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/enhance/common/constant_registers.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -27,27 +26,25 @@ u32 GetStrength(const VideoDevice& device) {
 
 }  // namespace
 
-ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kShaderOp141) {}
+ChromaCorrectorFilter::ChromaCorrectorFilter() : pass_(kCorrectChroma) {}
 
 Result ChromaCorrectorFilter::Execute(VideoDevice* device, VideoResource* to, VideoResource* luma,
                                       VideoResource* chroma, const FloatRect& rect) {
   const FilterProfileScope scope(device, kFilter);
-  SurfaceBase *const toPlane = KnvFindSurfacePlane(to, 1),
-                     *const lumaPlane = KnvFindSurfacePlane(luma, 0),
-                     *const chromaPlane = KnvFindSurfacePlane(chroma, 1);
+  SurfaceBase *const toPlane = GetFramePlane(to, 1), *const lumaPlane = GetFramePlane(luma, 0),
+                     *const chromaPlane = GetFramePlane(chroma, 1);
   if (toPlane == nullptr || lumaPlane == nullptr || chromaPlane == nullptr) return kResultFailed;
 
   // Elements of two samples of chroma; the output is addressed by its pitch.
   constexpr u32 kElement = 4;
   Result result = pass_.SetThreads(device, chroma->width / kElement, chroma->height / 2);
   if (result == kResultOk) {
-    result = pass_.SetConstants(device,
-                                ConstantRegisters()
-                                    .Add(5, toPlane->GetPitchInFormat(SurfaceFormat::R8))
-                                    .Add(6, (TruncateTo<u32>(rect.right) + kElement - 1) / kElement)
-                                    .Add(7, (TruncateTo<u32>(rect.bottom) + 1) / 2)
-                                    .Add(8, GetStrength(*device))
-                                    .Get());
+    result = pass_.SetConstants(
+        device, ConstantWords()
+                    .Add(80, toPlane->GetPitchInFormat(SurfaceFormat::R8))
+                    .Add(96, (TruncateTo<u32>(rect.right) + kElement - 1) / kElement)
+                    .Add(112, (TruncateTo<u32>(rect.bottom) + 1) / 2)
+                    .Add(128, GetStrength(*device)));
   }
   if (result == kResultOk) result = pass_.Run(device, {lumaPlane, chromaPlane, toPlane});
   if (result != kResultOk) ROZ_LOG(kLogVideoProcess);

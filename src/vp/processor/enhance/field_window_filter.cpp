@@ -5,9 +5,9 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/motion_map_deinterlacer.h"
-#include "vp/enhance/common/constant_registers.h"
 #include "vp/picture_size.h"
 
 namespace roz {
@@ -17,15 +17,13 @@ constexpr u32 kFilter = 9;       // for traces
 constexpr u32 kStartUpRuns = 5;  // until there is enough to compare with
 constexpr u32 kStartUpFlag = 8;
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-
 }  // namespace
 
 FieldWindowFilter::Passes::Passes()
-    : gradients(kShaderOp98Or99, true),
-      vectors(kShaderOp100Or101, true),
-      chroma(kShaderOp102, true),
-      statistics(kShaderOp103, true) {}
+    : gradients(kFindFieldGradients, true),
+      vectors(kInterpolateFieldLuma, true),
+      chroma(kInterpolateFieldChroma, true),
+      statistics(kCompareFields, true) {}
 
 FieldWindowFilter::FieldWindowFilter() = default;
 
@@ -60,7 +58,8 @@ Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlan
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, bool isCleared) {
     if (result != kResultOk) return;
-    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888, {.heapType = 6});
+    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888,
+                            {.heapType = kHeapPreferInvisible});
     if (result == kResultOk && isCleared) {
       result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
     }
@@ -123,11 +122,10 @@ Result FieldWindowFilter::RenderLuma(VideoDevice* device, const PassFieldTable& 
     result = passes.statistics.SetGroups(device, DivideUp(width_, kAcross),
                                          DivideUp(height_, kDown), kGroup, kGroup);
     if (result == kResultOk) {
-      result = passes.statistics.SetConstants(device, ConstantRegisters()
-                                                          .AddSize(1, elements, height_)
-                                                          .AddSize(3, elements, height_)
-                                                          .Add(5, parity)
-                                                          .Get());
+      result = passes.statistics.SetConstants(device, ConstantWords()
+                                                          .AddSize(16, elements, height_)
+                                                          .AddSize(48, elements, height_)
+                                                          .Add(80, parity));
     }
     if (result == kResultOk) {
       result = passes.statistics.Run(device, {current, afterNext, statistics_.GetPlane()});
@@ -137,18 +135,17 @@ Result FieldWindowFilter::RenderLuma(VideoDevice* device, const PassFieldTable& 
   if (result == kResultOk) result = passes.gradients.SetThreads(device, elements, height_);
   if (result == kResultOk) {
     result = passes.gradients.SetConstants(
-        device,
-        ConstantRegisters().AddSize(2, elements, height_).Add(4, pitch_).Add(5, parity).Get());
+        device, ConstantWords().AddSize(32, elements, height_).Add(64, pitch_).Add(80, parity));
   }
   if (result == kResultOk) {
     result = passes.gradients.Run(device, {current, output, gradients_.GetPlane()}, isMidSized);
   }
 
-  ConstantRegisters constants;
-  for (u32 index = 6; index <= 14; index += 2) constants.AddSize(index, elements, height_);
-  constants.Add(16, pitch_).Add(17, parity + (isStartUp ? kStartUpFlag : 0));
+  ConstantWords constants;
+  for (u32 offset = 96; offset <= 224; offset += 32) constants.AddSize(offset, elements, height_);
+  constants.Add(256, pitch_).Add(272, parity + (isStartUp ? kStartUpFlag : 0));
   if (result == kResultOk) result = passes.vectors.SetThreads(device, elements, height_);
-  if (result == kResultOk) result = passes.vectors.SetConstants(device, constants.Get());
+  if (result == kResultOk) result = passes.vectors.SetConstants(device, constants);
   if (result != kResultOk) return result;
   const u32 read = runCount_ / 2 % 2;
   return passes.vectors.Run(
@@ -166,10 +163,13 @@ Result FieldWindowFilter::RenderChroma(VideoDevice* device, const PassFieldTable
   ShaderPass& pass = passes_[parity].chroma;
   Result result = pass.SetThreads(device, width_, DivideUp(height_, 2));
   if (result == kResultOk) {
-    ConstantRegisters constants;
-    for (u32 index = 2; index <= 6; index += 2) constants.AddSize(index, elements, height_ / 2);
-    constants.Add(8, output->GetPitchInFormat(SurfaceFormat::R32I)).Add(9, pitch_).Add(10, parity);
-    result = pass.SetConstants(device, constants.Get());
+    ConstantWords constants;
+    for (u32 offset = 32; offset <= 96; offset += 32)
+      constants.AddSize(offset, elements, height_ / 2);
+    constants.Add(128, output->GetPitchInFormat(SurfaceFormat::R32I))
+        .Add(144, pitch_)
+        .Add(160, parity);
+    result = pass.SetConstants(device, constants);
   }
   if (result != kResultOk) return result;
   return pass.Run(device, {fields.current->GetPlane(plane), fields.previous->GetPlane(plane),

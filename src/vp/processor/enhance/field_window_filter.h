@@ -1,7 +1,7 @@
 #pragma once
 
+#include "shader/operations/shader_pass.h"
 #include "shader/passes/deinterlace_pass.h"
-#include "vp/enhance/common/shader_pass.h"
 
 namespace roz {
 

@@ -122,21 +122,21 @@ Result LegacyDetailEnhance::RemoveArtefacts(VideoDevice* device, VideoResource* 
   weights.blockingLimit = tune(ROZ_TWEAK("BlockLimit"), 0.0f);
   if (blocks) weights.blocking = tune(ROZ_TWEAK("BlockWeight"), 1.0f);
 
-  SurfaceBase* const luma = from->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(from, 0);
   SurfaceBase* const map = mosquitoMap_.GetPlane();
   if (mosquito) {
-    result = RunShaderOp34(device, map, luma, a, b);
-    if (result == kResultOk) result = RunShaderOp35(device, map, map, c, d);
+    result = StartMosquitoMap(device, map, luma, a, b);
+    if (result == kResultOk) result = FinishMosquitoMap(device, map, map, c, d);
   }
   if (blocks && result == kResultOk) {
-    result = RunShaderOp66(device, blockStatistics_.GetPlane(), luma);
+    result = StartBlockMap(device, blockStatistics_.GetPlane(), luma);
     if (result == kResultOk) {
       result =
-          RunShaderOp67(device, blockMap_.GetPlane(), blockStatistics_.GetPlane(), blockThreshold);
+          FinishBlockMap(device, blockMap_.GetPlane(), blockStatistics_.GetPlane(), blockThreshold);
     }
   }
   if (result != kResultOk) return result;
-  return RunShaderOp33(device, clean_.GetPlane(), luma, map, blockMap_.GetPlane(), weights);
+  return roz::RemoveArtefacts(device, clean_.GetPlane(), luma, map, blockMap_.GetPlane(), weights);
 }
 
 // --- Details
@@ -149,8 +149,8 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
   if (to->format == ResourceFormat::NV12Stacked || from->format == ResourceFormat::NV12Stacked) {
     return kResultFailed;
   }
-  SurfaceBase* const toLuma = to->GetPlaneSet(kFrame)->GetPlane(0);
-  SurfaceBase* const luma = from->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const toLuma = GetFramePlane(to, 0);
+  SurfaceBase* const luma = GetFramePlane(from, 0);
   const FloatRect rect = toLuma->ScaleRectToSurface(pictureRect);
   const FloatPoint point = toLuma->ScaleSizeToSurface(picturePoint);
 
@@ -169,8 +169,7 @@ Result LegacyDetailEnhance::EnhanceLuma(VideoDevice* device, VideoResource* to, 
                          user != nullptr ? user->GetDetailStrengthNormalized() : 0);
   FloatRect elements = rect;  // all that are whole
   elements.right -= std::fmod(rect.right - rect.left, f32(kElementSamples));
-  Result result =
-      DetailEnhancePass().Render(device, toLuma, luma, elements, point, kMostStrength * level);
+  Result result = SharpenPlane(device, toLuma, luma, elements, point, kMostStrength * level);
   DrawDebugText(device, to, "Legacy Detail Enhancement", 10, 10, 0xFA8072, 0xFFFFFFFF);
   if (result == kResultOk) result = CopyRightEdge(device, toLuma, luma, rect, point);
   return result;

@@ -13,8 +13,9 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
+#include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
-#include "vp/processor/passes/dispatch_rows.h"
 
 namespace roz {
 namespace {
@@ -58,8 +59,6 @@ const StrengthRow& GetStrengthRow(const VideoDevice& device, const VideoResource
   const bool isEnlargedALot = picture.width <= kSmallWidth && scale > 2;
   return kStrengthRows[strength + (isEnlargedALot ? kMostStrength : 0)];
 }
-
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
 
 // Of four samples
 u32 CountElements(const SurfaceBase& luma) { return DivideUp(luma.width, 4); }
@@ -116,8 +115,9 @@ constexpr std::span<const ComparisonStep> kComparisons[] = {kHalves, kLeftTwice,
 }  // namespace
 
 MultiScaleDetailFilter::MultiScaleDetailFilter()
-    : levelPasses_{ShaderPass(kShaderOp124), ShaderPass(kShaderOp125), ShaderPass(kShaderOp126)},
-      lastPass_(kShaderOp123) {}
+    : levelPasses_{ShaderPass(kFindFirstDetailLevel), ShaderPass(kFindNextDetailLevel),
+                   ShaderPass(kFindLastDetailLevel)},
+      lastPass_(kApplyDetailLevels) {}
 
 void MultiScaleDetailFilter::ReleaseResources(VideoDevice*) {
   for (ShaderPass& pass : levelPasses_) pass.Release();
@@ -179,7 +179,7 @@ Result MultiScaleDetailFilter::Run(VideoDevice* device, VideoResource* picture, 
 
 // Buffers stay while they are large enough.
 Result MultiScaleDetailFilter::CreateResources(VideoDevice* device, const VideoResource& picture) {
-  capacity_ = std::max(capacity_, picture.height * ((picture.width + 3) & ~3u));
+  capacity_ = std::max(capacity_, picture.height * (RoundUp(picture.width, 4)));
   Result result = output_.EnsureFor(device, picture, capacity_, 1, ResourceFormat::XRGB8888);
   for (i32 level = 0; level < i32(std::size(buffers_)); ++level) {
     if (level > 0 && level >= levelCount_) break;
@@ -248,7 +248,7 @@ Result MultiScaleDetailFilter::Compare(VideoDevice* device, VideoResource* pictu
   if (comparison_ < 1 || comparison_ > i32(std::size(kComparisons))) return kResultOk;
   const auto getPlane = [&](const Area& area) {
     VideoResource* const surface = area.surface == kPicture ? picture : comparedPicture_.Get();
-    return surface->GetPlaneSet(kFrame)->GetPlane(area.plane);
+    return GetFramePlane(surface, area.plane);
   };
   Result result = kResultOk;
   for (const ComparisonStep& step : kComparisons[comparison_ - 1]) {

@@ -8,6 +8,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_tweaks.h"
@@ -21,8 +22,6 @@ namespace {
 constexpr u32 kFilter = 41;  // for traces
 constexpr u32 kLineSamples = 8, kGroupSize = 8;
 
-constexpr u32 DivideUp(u32 value, u32 unit) { return (value + unit - 1) / unit; }
-
 // Of the finest level that was measured, or null
 VideoResource* FindMotion(const StabilizationParams& params) {
   if (params.levels == nullptr || params.levelResults == nullptr) return nullptr;
@@ -30,15 +29,10 @@ VideoResource* FindMotion(const StabilizationParams& params) {
   return level < StabilizationParams::kLevels ? params.levelResults[level] : nullptr;
 }
 
-SurfaceBase* GetLuma(VideoResource* picture) {
-  const SurfacePlanes* const frame = picture != nullptr ? picture->GetPlaneSet(kFrame) : nullptr;
-  return frame != nullptr ? frame->GetPlane(0) : nullptr;
-}
-
 }  // namespace
 
 TemporalDenoiseFilter::TemporalDenoiseFilter()
-    : denoisePass_(kShaderOp131), reducePass_(kShaderOp132) {}
+    : denoisePass_(kDenoiseAlongMotion), reducePass_(kReduceNoiseGroups) {}
 
 void TemporalDenoiseFilter::ReleaseResources(VideoDevice*) {
   for (WorkSurface* const surface : {&lastOutput_, &lastInput_, &groups_, &result_, &auxiliary_}) {
@@ -60,9 +54,9 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, DenoiseEstimatorHolder& e
                                   VideoResource* to, VideoResource* from,
                                   const StabilizationParams& params) {
   const FilterProfileScope scope(device, kFilter);
-  SurfaceBase *const toLuma = GetLuma(to), *const luma = GetLuma(from);
+  SurfaceBase *const toLuma = GetFramePlane(to, 0), *const luma = GetFramePlane(from, 0);
   if (toLuma == nullptr || luma == nullptr) return kResultFailed;
-  SurfaceBase* const motion = GetLuma(FindMotion(params));
+  SurfaceBase* const motion = GetFramePlane(FindMotion(params), 0);
   if (motion == nullptr) return device->surfaceBlitter->ConvertSurfaceRect(device, toLuma, luma);
 
   const FeatureState* const user = device->shell->featureState.get();
@@ -84,8 +78,8 @@ Result TemporalDenoiseFilter::Run(VideoDevice* device, DenoiseEstimatorHolder& e
 }
 
 Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, const VideoResource& picture) {
-  constexpr ResourceCreateDesc kPicture = {.heapType = 5},
-                               kBuffer = {.heapType = 5, .accessKind = 3};
+  constexpr ResourceCreateDesc kPicture = {.heapType = kHeapPreferLocal},
+                               kBuffer = {.heapType = kHeapPreferLocal, .accessKind = 3};
   const VideoResource* const last = lastInput_.Get();
   const u32 width = picture.width, height = picture.height;
   if (last != nullptr && (last->width != width || last->height != height ||

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/float_rect.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 
@@ -12,12 +13,8 @@ using enum SurfaceFormat;
 
 constexpr u8 kZero = kChannelZero, kOne = 5;
 
-bool HasEqualSizes(const FloatRect& a, const FloatRect& b) {
-  return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
-}
-
-bool HasEqualSizes(const ScaledPlacement& placement) {
-  return HasEqualSizes(placement.toRect, placement.fromRect);
+bool HaveSameSize(const ScaledPlacement& placement) {
+  return HaveSameSize(placement.toRect, placement.fromRect);
 }
 
 // What differs between the layouts of YUV.
@@ -58,7 +55,7 @@ struct PackedLayout {
 Result DrawPacked(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                   const ScaledPlacement& placement, const ColorConversionMatrix& matrix,
                   f32 exponent, PackedLayout layout) {
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterLinear;
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterLinear;
   return DrawYuvToRgb(
       device, 39, to,
       {.planes =
@@ -80,7 +77,7 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                      const ScaledPlacement& placement, const ScaledPlacement& elements,
                      SurfaceFormat toFormat, SurfaceFormat fromFormat, const u8 channels[4]) {
   const bool isUpright = placement.rotation == 0 || placement.rotation == 180;
-  const bool isExact = isUpright && HasEqualSizes(placement);
+  const bool isExact = isUpright && HaveSameSize(placement);
   const u32 height = TruncateTo<u32>(placement.fromRect.bottom);  // nothing from below is mixed in
   const FloatRect texels = isExact ? elements.fromRect : MapWithHalfTexel(elements.fromRect);
   TextureInput input = {
@@ -99,7 +96,7 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
 
 }  // namespace
 
-Result BicubicScalePass::Render1(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+Result ConversionDraws::FromNv12(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
                                  SurfaceBase* chroma, const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   const u32 width = std::min(TruncateTo<u32>(placement.fromRect.right), luma->width);
@@ -124,10 +121,10 @@ Result BicubicScalePass::Render1(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, MapWithHalfTexel(placement.fromRect), matrix, &exponent);
 }
 
-Result BicubicScalePass::Render2(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
-                                 SurfaceBase* chroma, const ScaledPlacement& placement,
-                                 const ColorConversionMatrix& matrix) {
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterFourTap;
+Result ConversionDraws::FromNv12FourTaps(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
+                                         SurfaceBase* chroma, const ScaledPlacement& placement,
+                                         const ColorConversionMatrix& matrix) {
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterFourTap;
   return DrawYuvToRgb(
       device, 39, to,
       {.planes =
@@ -139,25 +136,26 @@ Result BicubicScalePass::Render2(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, placement.fromRect, matrix, nullptr);
 }
 
-Result BicubicScalePass::Render3(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
+Result ConversionDraws::FromYuy2(VideoDevice* device, SurfaceBase* to, SurfaceBase* yuy2,
                                  const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   return DrawPacked(device, to, yuy2, placement, matrix, exponent, {0, 1, 3});
 }
 
-Result BicubicScalePass::Render4(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
+Result ConversionDraws::FromUyvy(VideoDevice* device, SurfaceBase* to, SurfaceBase* uyvy,
                                  const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
   return DrawPacked(device, to, uyvy, placement, matrix, exponent, {1, 0, 2});
 }
 
-Result BicubicScalePass::Render5(VideoDevice* device, SurfaceBase* to, SurfaceBase* const planes[3],
-                                 const ScaledPlacement& placement,
-                                 const ColorConversionMatrix& matrix, f32 exponent) {
+Result ConversionDraws::FromThreePlanes(VideoDevice* device, SurfaceBase* to,
+                                        SurfaceBase* const planes[3],
+                                        const ScaledPlacement& placement,
+                                        const ColorConversionMatrix& matrix, f32 exponent) {
   const auto getInput = [](SurfaceBase* plane, u32 filter) -> TextureInput {
     return {plane, {.format = R8, .channels = {0, kOne, kZero, kZero}, .filter = filter}};
   };
-  const u32 filter = HasEqualSizes(placement) ? kFilterPoint : kFilterLinear;
+  const u32 filter = HaveSameSize(placement) ? kFilterPoint : kFilterLinear;
   return DrawYuvToRgb(
       device, 61, to,
       {.planes = TextureInputs{getInput(planes[0], filter), getInput(planes[1], kFilterLinear),
@@ -167,9 +165,9 @@ Result BicubicScalePass::Render5(VideoDevice* device, SurfaceBase* to, SurfaceBa
       placement, placement.fromRect, matrix, &exponent);
 }
 
-Result BicubicScalePass::RenderRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                   const ScaledPlacement& placement, SurfaceFormat toFormat,
-                                   SurfaceFormat fromFormat) {
+Result ConversionDraws::RenderRgb(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                  const ScaledPlacement& placement, SurfaceFormat toFormat,
+                                  SurfaceFormat fromFormat) {
   constexpr u8 kChannels[4] = {0, 1, 2, 3};
   return DrawStretched(device, to, from, placement,
                        {to->ScaleRectToPlane(placement.toRect, toFormat),
@@ -177,12 +175,12 @@ Result BicubicScalePass::RenderRgb(VideoDevice* device, SurfaceBase* to, Surface
                        toFormat, fromFormat, kChannels);
 }
 
-Result BicubicScalePass::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                          const FloatRect& toRect, const FloatRect& fromRect,
-                                          SurfaceFormat format) {
+Result ConversionDraws::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                         const FloatRect& toRect, const FloatRect& fromRect,
+                                         SurfaceFormat format) {
   constexpr u32 kClamp = 2, kBorder = 6;
   constexpr f32 kBlack[4] = {};
-  const bool isExact = HasEqualSizes(toRect, fromRect);
+  const bool isExact = HaveSameSize(toRect, fromRect);
   const FloatRect texels = isExact ? fromRect : MapWithHalfTexel(fromRect);
   return RunShaderDraw(
       device, {.operation = 21,
@@ -199,15 +197,15 @@ Result BicubicScalePass::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, 
                .height = from->height});
 }
 
-Result BicubicScalePass::RenderRgbSwizzled(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                           const ScaledPlacement& placement, SurfaceFormat toFormat,
-                                           SurfaceFormat fromFormat, const u8 channels[4]) {
+Result ConversionDraws::RenderRgbSwizzled(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                                          const ScaledPlacement& placement, SurfaceFormat toFormat,
+                                          SurfaceFormat fromFormat, const u8 channels[4]) {
   return DrawStretched(device, to, from, placement, placement, toFormat, fromFormat, channels);
 }
 
-Result BicubicScalePass::ConvertYuy2ToNv12(VideoDevice* device, SurfaceBase* luma,
-                                           SurfaceBase* chroma, SurfaceBase* yuy2,
-                                           const ScaledPlacement& placement) {
+Result ConversionDraws::ConvertYuy2ToNv12(VideoDevice* device, SurfaceBase* luma,
+                                          SurfaceBase* chroma, SurfaceBase* yuy2,
+                                          const ScaledPlacement& placement) {
   constexpr u8 kLuma[4] = {0, kZero, kZero, kZero}, kChroma[4] = {1, 3, kZero, kZero};
   const Result result = RenderRgbSwizzled(device, luma, yuy2, placement, R8, RG8, kLuma);
   if (result != kResultOk) return result;

@@ -15,20 +15,21 @@ struct ScaledPlacement {
 };
 
 // Draws that convert pictures to RGB, each for one layout, and that stretch and turn RGB.
-struct BicubicScalePass {
+struct ConversionDraws {
   // NV12, between two texels or, with the second one, with the filter for four.
-  static Result Render1(VideoDevice*, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                        const ScaledPlacement&, const ColorConversionMatrix&, f32 exponent);
-  static Result Render2(VideoDevice*, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
-                        const ScaledPlacement&, const ColorConversionMatrix&);
+  static Result FromNv12(VideoDevice*, SurfaceBase* to, SurfaceBase* luma, SurfaceBase* chroma,
+                         const ScaledPlacement&, const ColorConversionMatrix&, f32 exponent);
+  static Result FromNv12FourTaps(VideoDevice*, SurfaceBase* to, SurfaceBase* luma,
+                                 SurfaceBase* chroma, const ScaledPlacement&,
+                                 const ColorConversionMatrix&);
   // YUY2 and UYVY
-  static Result Render3(VideoDevice*, SurfaceBase* to, SurfaceBase* yuy2, const ScaledPlacement&,
-                        const ColorConversionMatrix&, f32 exponent);
-  static Result Render4(VideoDevice*, SurfaceBase* to, SurfaceBase* uyvy, const ScaledPlacement&,
-                        const ColorConversionMatrix&, f32 exponent);
+  static Result FromYuy2(VideoDevice*, SurfaceBase* to, SurfaceBase* yuy2, const ScaledPlacement&,
+                         const ColorConversionMatrix&, f32 exponent);
+  static Result FromUyvy(VideoDevice*, SurfaceBase* to, SurfaceBase* uyvy, const ScaledPlacement&,
+                         const ColorConversionMatrix&, f32 exponent);
   // Three planes
-  static Result Render5(VideoDevice*, SurfaceBase* to, SurfaceBase* const planes[3],
-                        const ScaledPlacement&, const ColorConversionMatrix&, f32 exponent);
+  static Result FromThreePlanes(VideoDevice*, SurfaceBase* to, SurfaceBase* const planes[3],
+                                const ScaledPlacement&, const ColorConversionMatrix&, f32 exponent);
 
   static Result RenderRgb(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const ScaledPlacement&,
                           SurfaceFormat toFormat, SurfaceFormat fromFormat);

@@ -31,9 +31,9 @@ Result Reduce(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceBase* 
 
 }  // namespace
 
-Result RenderStage1(VideoDevice* device, SurfaceBase* firstMap, SurfaceBase* secondMap,
-                    SurfaceBase* first, SurfaceBase* second, SurfaceBase* third,
-                    const FieldDifferenceOptions& options) {
+Result MapFieldDifferences(VideoDevice* device, SurfaceBase* firstMap, SurfaceBase* secondMap,
+                           SurfaceBase* first, SurfaceBase* second, SurfaceBase* third,
+                           const FieldDifferenceOptions& options) {
   const u32 width = second->GetWidthInFormat(RGBA8), height = second->height;
   const FloatRect inner = {1, 0, f32(width) - 1, f32(height) - 2};
   FloatRect position = inner;
@@ -56,18 +56,18 @@ Result RenderStage1(VideoDevice* device, SurfaceBase* firstMap, SurfaceBase* sec
        .vertexEntries = Registers{ReciprocalSize(4, width, height)}});
 }
 
-Result RenderStage2(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height,
-                    bool toNumbers) {
+Result SumBlocks(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height,
+                 bool toNumbers) {
   return Reduce(device, 6, to, from, width, height, toNumbers);
 }
 
-Result RenderStage3(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width,
-                    u32 height) {
+Result FindGreatestOfBlocks(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width,
+                            u32 height) {
   return Reduce(device, 7, to, from, width, height, false);
 }
 
-Result RenderStage4(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width,
-                    u32 height) {
+Result MarkBlocksAboveLevel(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, u32 width,
+                            u32 height) {
   return Reduce(device, 8, to, from, width, height, false, Registers{FilledRegister(0, kLevel)});
 }
 

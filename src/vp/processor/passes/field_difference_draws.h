@@ -12,13 +12,16 @@ struct FieldDifferenceOptions {
   bool isHalfWidth = false;  // leaves the right half alone
 };
 // Two maps of the differences between three fields that follow each other.
-Result RenderStage1(VideoDevice*, SurfaceBase* firstMap, SurfaceBase* secondMap, SurfaceBase* first,
-                    SurfaceBase* second, SurfaceBase* third, const FieldDifferenceOptions&);
+Result MapFieldDifferences(VideoDevice*, SurfaceBase* firstMap, SurfaceBase* secondMap,
+                           SurfaceBase* first, SurfaceBase* second, SurfaceBase* third,
+                           const FieldDifferenceOptions&);
 
 // Four by four values become one: a byte or a number, a byte, or a byte above a level.
-Result RenderStage2(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height,
-                    bool toNumbers);
-Result RenderStage3(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height);
-Result RenderStage4(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height);
+Result SumBlocks(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width, u32 height,
+                 bool toNumbers);
+Result FindGreatestOfBlocks(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width,
+                            u32 height);
+Result MarkBlocksAboveLevel(VideoDevice*, SurfaceBase* to, SurfaceBase* from, u32 width,
+                            u32 height);
 
 }  // namespace roz

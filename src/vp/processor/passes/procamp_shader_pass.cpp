@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/quad_mapping.h"
@@ -74,11 +75,6 @@ Planes ChooseView(SurfaceBase* to, SurfaceBase* from, const FloatRect& toRect,
 
 f32 GetArea(const FloatRect& rect) { return (rect.right - rect.left) * (rect.bottom - rect.top); }
 
-SurfaceBase* GetPlane(VideoResource* resource, u32 index) {
-  SurfacePlanes* const frame = resource->GetPlaneSet(kFrame);
-  return frame != nullptr ? frame->GetPlane(index) : nullptr;
-}
-
 }  // namespace
 
 Result ProcAmpShaderPass::RenderLuma(VideoDevice* device, const f32 procAmp[4], SurfaceBase* to,
@@ -130,8 +126,8 @@ Result ProcAmpShaderPass::RenderPacked(VideoDevice* device, const f32 procAmp[4]
 Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4],
                                         VideoResource* to, VideoResource* from,
                                         const FloatRect& toRect, const FloatRect& fromRect) {
-  SurfaceBase* const target = GetPlane(to, 0);
-  SurfaceBase* const source = GetPlane(from, 0);
+  SurfaceBase* const target = GetFramePlane(to, 0);
+  SurfaceBase* const source = GetFramePlane(from, 0);
   if (target == nullptr || source == nullptr) return kResultFailed;
   const FloatRect scaledTo = target->ScaleRectToSurface(toRect);
   const FloatRect scaledFrom = source->ScaleRectToSurface(fromRect);
@@ -173,8 +169,8 @@ Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], Video
       return kResultFailed;
   }
   for (const u32 plane : {0, 1}) {
-    SurfaceBase* const target = GetPlane(to, plane);
-    SurfaceBase* const source = GetPlane(from, plane);
+    SurfaceBase* const target = GetFramePlane(to, plane);
+    SurfaceBase* const source = GetFramePlane(from, plane);
     if (target == nullptr || source == nullptr) return kResultFailed;
     const Result result = (plane == 0 ? RenderLuma : RenderChroma)(
         device, procAmp, target, source, target->ScaleRectToSurface(toRect),

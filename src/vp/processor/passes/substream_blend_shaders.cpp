@@ -34,14 +34,11 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
   SurfaceBase* const overlay = overlayFrame->GetPlane(0);
   if (video->format == ResourceFormat::YUY2) {  // an element holds two pixels
     const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
-    return RunShaderOp27(device, frame->GetPlane(0), overlay, pairs, fromRect);
+    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs, fromRect);
   }
-  const OverlayPlacement placement = {FloatRect::FromSize(video->width, video->height), fromRect,
-                                      toRect};
-  const Result result = RunOverlayBlendLuma(device, frame->GetPlane(0), overlay, placement, 26);
-  return result == kResultOk
-             ? RunOverlayBlendChroma(device, frame->GetPlane(1), overlay, placement, 26)
-             : result;
+  const FloatRect size = FloatRect::FromSize(video->width, video->height);
+  return BlendAyuvOverNv12(device, frame->GetPlane(0), frame->GetPlane(1), overlay,
+                           {size, fromRect, toRect}, 26);
 }
 
 Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* to,

@@ -7,8 +7,8 @@ namespace roz {
 
 using enum SurfaceFormat;
 
-Result SharedShaderPassA(VideoDevice* device, SurfaceBase* surface, const FloatRect& rect,
-                         SurfaceFormat format, u32 color) {
+Result FillRect(VideoDevice* device, SurfaceBase* surface, const FloatRect& rect,
+                SurfaceFormat format, u32 color) {
   const auto getChannel = [&](u32 index) { return f32(color >> 8 * index & 0xFF) / 255; };
   return RunShaderDraw(device, {.operation = 45,
                                 .pixelConstants = Registers{Register(
@@ -17,8 +17,8 @@ Result SharedShaderPassA(VideoDevice* device, SurfaceBase* surface, const FloatR
                                 .positionRect = surface->ScaleRectToPlane(rect, format)});
 }
 
-Result SharedShaderPassB(VideoDevice* device, SurfaceBase* frame, SurfaceBase* first,
-                         SurfaceBase* second, const FloatRect& toRect, const FloatRect& fromRect) {
+Result WeaveFields(VideoDevice* device, SurfaceBase* frame, SurfaceBase* first, SurfaceBase* second,
+                   const FloatRect& toRect, const FloatRect& fromRect) {
   // Four bytes at a time, if rows begin and end with such elements.
   const bool isInWords = HasWholeWords(*frame, toRect) && HasWholeWords(*first, fromRect);
   const SurfaceFormat target = isInWords ? RGBA8 : frame->format;
@@ -36,9 +36,9 @@ Result SharedShaderPassB(VideoDevice* device, SurfaceBase* frame, SurfaceBase* f
                .height = first->height});
 }
 
-Result ShaderOpLaunchC(VideoDevice* device, SurfaceBase* to, SurfaceBase* first,
-                       SurfaceBase* second, const FloatRect& toRect, FloatPoint firstFrom,
-                       FloatPoint secondFrom, const f32 (&weights)[4]) {
+Result BlendByWeights(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect& toRect, FloatPoint firstFrom, FloatPoint secondFrom,
+                      const f32 (&weights)[4]) {
   const FloatRect texels = {firstFrom.x, firstFrom.y, firstFrom.x + toRect.right - toRect.left,
                             firstFrom.y + toRect.bottom - toRect.top};
   const f32 x = (secondFrom.x - firstFrom.x) / f32(first->width);
@@ -56,8 +56,8 @@ Result ShaderOpLaunchC(VideoDevice* device, SurfaceBase* to, SurfaceBase* first,
        .vertexEntries = Registers{Register(4, x, y)}});
 }
 
-Result SinglePassShader::Render(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
-                                const FloatRect& rect, FloatPoint point, f32 strength) {
+Result SharpenByNeighbours(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
+                           const FloatRect& rect, FloatPoint point, f32 strength) {
   const ElementMapping mapping = MapInElements(*to, *from, rect, point);
   const f32 x = 1.0f / f32(mapping.width), y = 1.0f / f32(mapping.height);
   return RunShaderDraw(

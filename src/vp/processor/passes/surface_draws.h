@@ -9,22 +9,19 @@
 namespace roz {
 
 // Fills a rectangle; bits 0 to 7 of the colour are the first channel of the format.
-Result SharedShaderPassA(VideoDevice*, SurfaceBase*, const FloatRect&, SurfaceFormat, u32 color);
+Result FillRect(VideoDevice*, SurfaceBase*, const FloatRect&, SurfaceFormat, u32 color);
 
 // Weaves two fields into a frame. `fromRect` counts rows of the frame.
-Result SharedShaderPassB(VideoDevice*, SurfaceBase* frame, SurfaceBase* first, SurfaceBase* second,
-                         const FloatRect& toRect, const FloatRect& fromRect);
+Result WeaveFields(VideoDevice*, SurfaceBase* frame, SurfaceBase* first, SurfaceBase* second,
+                   const FloatRect& toRect, const FloatRect& fromRect);
 
 // Combines two pictures by the weights of a program; each is read from a point of its own.
-Result ShaderOpLaunchC(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                       const FloatRect& toRect, FloatPoint firstFrom, FloatPoint secondFrom,
-                       const f32 (&weights)[4]);
+Result BlendByWeights(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
+                      const FloatRect& toRect, FloatPoint firstFrom, FloatPoint secondFrom,
+                      const f32 (&weights)[4]);
 
 // Sharpens a picture of four-byte pixels by its neighbours.
-class SinglePassShader : public RootObject {
- public:
-  Result Render(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const FloatRect&, FloatPoint,
-                f32 strength);
-};
+Result SharpenByNeighbours(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const FloatRect&,
+                           FloatPoint, f32 strength);
 
 }  // namespace roz

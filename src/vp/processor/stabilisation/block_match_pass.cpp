@@ -11,7 +11,8 @@
 
 namespace roz {
 
-BlockMatchPass::BlockMatchPass() : pass_(kShaderOp74, true), smallBlockPass_(kShaderOp85, true) {}
+BlockMatchPass::BlockMatchPass()
+    : pass_(kSearchBlocks, true), smallBlockPass_(kSearchSmallBlocks, true) {}
 
 void BlockMatchPass::Release() {
   pass_.Release();
@@ -28,15 +29,15 @@ Result BlockMatchPass::SetUp(VideoDevice* device, const VideoResource& picture) 
   }
   hasPrevious_ = false;
   const Result result = previous_.EnsureFor(device, picture, picture.width, picture.height,
-                                            ResourceFormat::NV12, {.heapType = 5});
+                                            ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
   return result == kResultOk ? device->surfaceBlitter->ColorFill(device, previous_.Get(), 0)
                              : result;
 }
 
 Result BlockMatchPass::Execute(VideoDevice* device, VideoResource* picture, const Search& search) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
-  SurfaceBase* const results = KnvFindSurfacePlane(search.results, 0);
-  SurfaceBase* const places = KnvFindSurfacePlane(search.places, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
+  SurfaceBase* const results = GetFramePlane(search.results, 0);
+  SurfaceBase* const places = GetFramePlane(search.places, 0);
   if (luma == nullptr || results == nullptr || places == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, search.filter);
 
@@ -81,7 +82,7 @@ Result BlockMatchPass::Execute(VideoDevice* device, VideoResource* picture, cons
 }
 
 Result BlockMatchPass::KeepPrevious(VideoDevice* device, VideoResource* picture) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   SurfaceBase* const previous = previous_.GetPlane();
   if (luma == nullptr || previous == nullptr) return kResultFailed;
   const Result result = device->surfaceBlitter->ConvertSurfaceRect(device, previous, luma);

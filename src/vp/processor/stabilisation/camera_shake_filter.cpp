@@ -15,7 +15,7 @@
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/gpu_family_factory.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_filter_weights.h"
 #include "shader/passes/pass_tuning.h"
@@ -29,11 +29,6 @@ constexpr u32 kStageFilter = 18, kWarpFilter = 17;  // for traces
 
 // Shader operations; those for chroma follow.
 enum Operation : u32 { kWarpOne = 76, kFuse = 78, kFuseWeighted = 80 };
-
-u32 QueryFeature(const VideoDevice& device, FeatureId feature) {
-  const CapManager* const manager = device.GetCapManager();
-  return manager != nullptr ? manager->QueryCurrentFeature(feature) : 0;
-}
 
 // Replaces the newest picture's transform by one from a tuning tool.
 void ApplyTestTransform(const VideoDevice& device, f32 (&transform)[4][4]) {
@@ -111,15 +106,15 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
     const Result result = picture.surface.EnsureFor(device, from, to.width, to.height, to.format);
     if (result != kResultOk) return result;
   }
-  if (pass_ == nullptr) pass_ = device->shell->factory->CreateWarpFusePass();
+  if (pass_ == nullptr) pass_ = CreateWarpFusePass(*device->shell->gpu);
   if (pass_ == nullptr) return kResultFailed;
   if (weights_.Get() != nullptr) return kResultOk;
 
   constexpr f32 kSharpness = 1;
   f32 weights[4 * kCubicPhases];
   ComputeCubicFilterWeights(weights, kSharpness);
-  Result result =
-      weights_.Ensure(device, kCubicPhases, 1, ResourceFormat::X32B32G32R32F, {.heapType = 5});
+  Result result = weights_.Ensure(device, kCubicPhases, 1, ResourceFormat::X32B32G32R32F,
+                                  {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
     result = WriteBuffer(device, weights_.Get(), 0, weights, sizeof(weights));
   }
@@ -130,7 +125,7 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
 Result CameraShakeFilter::Run(VideoDevice* device, VideoResource* to, VideoResource* from,
                               const FloatRect& rect, StabilizationParams& params,
                               const StreamDesc& request) {
-  if (device == nullptr || from == nullptr || KnvFindSurfacePlane(to, 1) == nullptr) {
+  if (device == nullptr || from == nullptr || GetFramePlane(to, 1) == nullptr) {
     return kResultFailed;
   }
   const FilterProfileScope scope(device, kStageFilter);
@@ -143,7 +138,7 @@ Result CameraShakeFilter::Run(VideoDevice* device, VideoResource* to, VideoResou
     frame.delay = u32(std::clamp(params.delayFrames, 0, i32(kPictures - 1)));
   }
   result = Stabilise(frame, from);
-  DrawStatusOverlay(device, KnvFindSurfacePlane(to, 0), rect, params.transforms[0]);
+  DrawStatusOverlay(device, GetFramePlane(to, 0), rect, params.transforms[0]);
 
   const bool hidesLogo = (QueryFeature(*device, FeatureId::ImageStabilization) & 1) != 0;
   if (result == kResultOk && !Tune(*device, ROZ_TWEAK("ShakeHidesLogo"), hidesLogo)) {
@@ -234,7 +229,7 @@ Result CameraShakeFilter::RunPasses(const Frame& frame) {
 
   Result result = kResultOk;
   for (u32 plane = 0; plane < 2 && result == kResultOk; ++plane) {
-    SurfaceBase* const to = KnvFindSurfacePlane(frame.to, plane);
+    SurfaceBase* const to = GetFramePlane(frame.to, plane);
     SurfaceBase* from[kPictures];
     for (u32 i = 0; i < kPictures; ++i) from[i] = frame.pictures[i]->GetPlane(plane);
     FloatRect rect = frame.rect;

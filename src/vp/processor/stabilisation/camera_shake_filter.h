@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/work_surface.h"
+#include "core/resource/work_surface.h"
 #include "vp/processor/stabilisation/camera_shake_logo.h"
 #include "vp/processor/stabilisation/stabilization_params.h"
 

@@ -36,8 +36,7 @@ struct Bytes {
 };
 
 Bytes ReadFile(const char* name) {
-  File file(OpenFile(name, true, kOpenRead));
-  if (file == nullptr) file.reset(OpenFile(name, false, kOpenRead));
+  const File file(OpenFile(name, true, kOpenRead));
   if (file == nullptr || std::fseek(file.get(), 0, SEEK_END) != 0) return {};
   const long size = std::ftell(file.get());
   if (size <= 0) return {};
@@ -124,8 +123,8 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
   constexpr u32 kTooLow = 240;
   const FilterProfileScope scope(device, kFilter);
   const FeatureState* const user = device->shell->featureState.get();
-  SurfaceBase* const luma = KnvFindSurfacePlane(to, 0);
-  SurfaceBase* const chroma = KnvFindSurfacePlane(to, 1);
+  SurfaceBase* const luma = GetFramePlane(to, 0);
+  SurfaceBase* const chroma = GetFramePlane(to, 1);
   if (user == nullptr || !user->IsCameraShakeLogoShown() || luma == nullptr || chroma == nullptr ||
       luma->height <= kTooLow || !Load(device)) {
     return;
@@ -143,15 +142,15 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
     SurfacePlanes* const planes = to->GetPlaneSet(field);
     return planes != nullptr ? planes->GetPlane(0) : nullptr;
   };
-  SurfaceBase* const logo = KnvFindSurfacePlane(images_[ChooseImage(luma->height)], 0);
+  SurfaceBase* const logo = GetFramePlane(images_[ChooseImage(luma->height)], 0);
   const ColorConversionMatrix toRgb(device, kMatrixFromBt709, nullptr, false, false);
   const ColorConversionMatrix toYuv(device, kMatrixToBt709, nullptr, false, false);
   const LogoPlace place = {.corner = get(kSetting_CameraShakeDispCorner),
                            .leastDistance = get(kSetting_CameraShakeDispEdgeSizeMin),
                            .fullDistance = get(kSetting_CameraShakeDispEdgeSizeMax)};
-  RunShaderOp86(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
-                opacity, toRgb, toYuv,
-                PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
+  DrawLogo(device, {getField(kTopField), getField(kBottomField), chroma}, luma, chroma, logo,
+           opacity, toRgb, toYuv,
+           PlaceLogo(place, luma->width, luma->height, logo->width, logo->height));
 }
 
 }  // namespace roz

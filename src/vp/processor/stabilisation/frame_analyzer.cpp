@@ -11,6 +11,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -37,10 +38,10 @@ i32 GetDistance(u8 flags, bool isOuter) {
 // --- One picture
 
 FrameAnalyzerBase::FrameAnalyzerBase()
-    : rowSums_(kShaderOp82, true),
-      columnSums_(kShaderOp83, true),
-      rowEdges_(kShaderOp84, true),
-      columnEdges_(kShaderOp84, true) {}
+    : rowSums_(kSumRows, true),
+      columnSums_(kSumColumns, true),
+      rowEdges_(kFindFrameEdges, true),
+      columnEdges_(kFindFrameEdges, true) {}
 
 void FrameAnalyzerBase::ReleaseResources(VideoDevice*) {
   for (ShaderPass* const pass : {&rowSums_, &columnSums_, &rowEdges_, &columnEdges_}) {
@@ -69,18 +70,18 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
   if (i32(picture.width) == width_ && i32(picture.height) == height_) return kResultOk;
   ReleaseResources(device);
   const u32 columns = AlignColumns(i32(picture.width)), rows = picture.height;
-  Result result =
-      columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+  Result result = columnStatistics_.Ensure(device, columns * 2, 1, ResourceFormat::XRGB8888,
+                                           {.heapType = kHeapPreferLocal});
   const auto create = [&](WorkSurface* surface, u32 elements) {
     if (result == kResultOk) {
       result = surface->Ensure(device, elements, 1, ResourceFormat::XRGB8888,
-                               {.heapType = 4, .accessKind = 2});
+                               {.heapType = kHeapPreferAgp, .accessKind = 2});
     }
     if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, surface->Get(), 0);
   };
   for (Output& output : outputs_) {
     create(&output.rowStatistics, rows * 4);
-    create(&output.rowMap, (rows + 3) / 4);  // a byte for each row
+    create(&output.rowMap, DivideUp(rows, 4));  // a byte for each row
     create(&output.columnMap, columns / 4);
   }
   if (result != kResultOk) {
@@ -95,13 +96,8 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
 Result FrameAnalyzerBase::SetUpPasses(VideoDevice* device) {
   const u32 width = u32(width_), height = u32(height_), columns = AlignColumns(width_);
   const auto setSize = [&](ShaderPass* pass, u32 seenWidth, u32 length) {
-    return pass->SetConstants(device, {{16, seenWidth},
-                                       {20, height},
-                                       {24, 1u},
-                                       {32, 1 / f32(seenWidth)},
-                                       {36, 1 / f32(height)},
-                                       {40, 1.0f},
-                                       {48, length}});
+    return pass->SetConstants(device,
+                              ConstantWords().AddSize(16, seenWidth, height).Add(48, length));
   };
   const auto setEdges = [&](ShaderPass* pass, u32 length) {
     const Result result = pass->SetGroups(device, length / 16, 1, 4, 1, 1);
@@ -136,7 +132,7 @@ Result FrameAnalyzerBase::RunPasses(VideoDevice* device, SurfaceBase* luma) {
 }
 
 Result FrameAnalyzerBase::Analyze(VideoDevice* device, VideoResource* picture) {
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   if (device == nullptr || luma == nullptr || !picture->IsNv12Family()) return kResultFailed;
   const FilterProfileScope scope(device, kAnalyzerFilter);
   Result result = CreateResources(device, *picture);

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "core/float_rect.h"
-#include "vp/enhance/common/shader_pass.h"
+#include "shader/operations/shader_pass.h"
 
 namespace roz {
 

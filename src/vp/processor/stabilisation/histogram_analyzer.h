@@ -15,8 +15,6 @@ class HistogramAnalyzer : public CameraMotionAnalyzer {
   // Out of what was read for the coarser level: its blocks' vectors, its one motion, or what the
   // blocks around say.
   void CopyCoarseVectors(const PyramidLevel&, const PyramidLevel& coarse, CandidateList*) const;
-  void PropagateCoarseVectors(const PyramidLevel&, const PyramidLevel& coarse,
-                              CandidateList*) const;  // the search begins where they lead
   void PredictGridFromModel(const PyramidLevel&, const PyramidLevel& coarse, CandidateList*) const;
   void PredictCandidatesFromVotes(const PyramidLevel&, CandidateList*) const;
 

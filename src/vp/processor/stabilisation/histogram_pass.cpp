@@ -12,7 +12,7 @@
 
 namespace roz {
 
-HistogramPass::HistogramPass() : pass_(kShaderOp75, true) {}
+HistogramPass::HistogramPass() : pass_(kDrawBlocks, true) {}
 
 void HistogramPass::ReleaseResources(VideoDevice*) {
   pass_.Release();
@@ -22,9 +22,9 @@ void HistogramPass::ReleaseResources(VideoDevice*) {
 Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoResource* blocks,
                              BlockMatchPass* keeper, const BlockGeometry& geometry) {
   enum Mode : i32 { kOff = 0, kGrey = 2, kOtherGrey = 4 };
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
-  SurfaceBase* const chroma = KnvFindSurfacePlane(picture, 1);
-  SurfaceBase* const found = KnvFindSurfacePlane(blocks, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
+  SurfaceBase* const chroma = GetFramePlane(picture, 1);
+  SurfaceBase* const found = GetFramePlane(blocks, 0);
   if (luma == nullptr || chroma == nullptr || found == nullptr || geometry.blocksAcross == 0) {
     return kResultFailed;
   }
@@ -35,7 +35,7 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   const VideoResource* const old = drawn_.Get();
   if (old == nullptr || old->width != geometry.width || old->height != geometry.height) {
     result = drawn_.Ensure(device, geometry.width, geometry.height, ResourceFormat::NV12,
-                           {.heapType = 5});
+                           {.heapType = kHeapPreferLocal});
     if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, drawn_.Get(), 0);
     if (result != kResultOk) {
       ReleaseResources(device);

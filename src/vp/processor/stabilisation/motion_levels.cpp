@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/float_rect.h"
+#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -87,7 +88,7 @@ LevelTable MakeDenseLevels(const LevelOptions& options) {
     PyramidLevel& level = table.levels[table.last];
     level.width = width;
     level.height = height;
-    SetBlocks(&level, size, (width + size - 1) / size, (height + size - 1) / size);
+    SetBlocks(&level, size, DivideUp(width, size), DivideUp(height, size));
     level.scaleX = f32(options.width) / f32(width);
     level.scaleY = f32(options.height) / f32(height);
     if (level.blocksDown <= fewestRows || table.last + 1 == kLevels) break;

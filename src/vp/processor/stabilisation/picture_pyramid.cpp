@@ -7,13 +7,14 @@
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "core/video/surface_blitter.h"
+#include "platform/rounding.h"
 #include "shader/passes/pass_tuning.h"
 #include "vp/processor/stabilisation/motion_tweaks.h"
 
 namespace roz {
 
 bool IsSearchable(VideoResource* picture) {
-  return picture->IsNv12Family() && KnvFindSurfacePlane(picture, 0) != nullptr;
+  return picture->IsNv12Family() && GetFramePlane(picture, 0) != nullptr;
 }
 
 LevelOptions GetLevelOptions(const VideoDevice& device, const VideoResource& picture) {
@@ -49,7 +50,7 @@ Result PicturePyramid::SetUp(VideoDevice* device, const LevelOptions& options) {
     results_[i] = resultBuffers_[i].Get();
     if (result == kResultOk) {
       result = places_[i].Ensure(device, level.blockCount * sizeof(SearchEntry) / sizeof(u32), 1,
-                                 ResourceFormat::XRGB8888, {.heapType = 5});
+                                 ResourceFormat::XRGB8888, {.heapType = kHeapPreferLocal});
     }
   }
   if (result == kResultOk && options.hasResults && !options.isDense && options.mode == 0) {
@@ -68,11 +69,12 @@ Result PicturePyramid::MakeResults(VideoDevice* device, const PyramidLevel& leve
                                    WorkSurface* buffer) {
   const u32 recordWords = level.blockCount * sizeof(BlockMatchRecord) / sizeof(u32);
   if (level.mode != 0) {
-    return buffer->Ensure(device, recordWords, 1, ResourceFormat::XRGB8888, {.heapType = 5});
+    return buffer->Ensure(device, recordWords, 1, ResourceFormat::XRGB8888,
+                          {.heapType = kHeapPreferLocal});
   }
-  const u32 rows = (recordWords + level.width - 1) / level.width + level.height;
-  const Result result =
-      buffer->Ensure(device, level.width, rows, ResourceFormat::XRGB8888, {.heapType = 4});
+  const u32 rows = DivideUp(recordWords, level.width) + level.height;
+  const Result result = buffer->Ensure(device, level.width, rows, ResourceFormat::XRGB8888,
+                                       {.heapType = kHeapPreferAgp});
   return result == kResultOk ? device->surfaceBlitter->ColorFill(device, buffer->Get(), 0) : result;
 }
 
@@ -96,7 +98,7 @@ Result PicturePyramid::Scale(VideoDevice* device, VideoResource* picture) {
   for (u32 i = 1; i <= table_.top && result == kResultOk; ++i) {
     const PyramidLevel& level = table_.levels[i];
     result = smaller_[i].EnsureFor(device, *picture, level.width, level.height, picture->format,
-                                   {.heapType = 5});
+                                   {.heapType = kHeapPreferLocal});
     if (result == kResultOk) {
       result = device->surfaceBlitter->BltWithFormats(device, smaller_[i].Get(), GetPicture(i - 1),
                                                       nullptr, nullptr, params);

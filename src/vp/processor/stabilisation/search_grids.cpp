@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/float_rect.h"
+#include "platform/rounding.h"
 #include "vp/processor/stabilisation/histogram_analyzer.h"
 
 namespace roz {
@@ -91,28 +92,6 @@ void HistogramAnalyzer::CopyCoarseVectors(const PyramidLevel& level, const Pyram
   });
 }
 
-void HistogramAnalyzer::PropagateCoarseVectors(const PyramidLevel& level,
-                                               const PyramidLevel& coarse,
-                                               CandidateList* list) const {
-  const bool isLarger = coarse.blocksAcross * coarse.blocksDown != coarse.blockCount;
-  const u32 across = coarse.blocksAcross + isLarger, down = coarse.blocksDown + isLarger;
-  FillGrid(list, level.blocksAcross, level.blocksDown, [&](u32 column, u32 row) -> BlockCandidate {
-    const size_t index =
-        size_t(down * row / level.blocksDown) * across + across * column / level.blocksAcross;
-    if (index >= blocks_.size()) return {.candidateCount = 1};
-    const MotionBlock& block = blocks_[index];
-    const i32 dx = TruncateTo<i32>((block.xMatched - block.x) * f32(level.width) + 0.5f);
-    const i32 dy = TruncateTo<i32>((block.yMatched - block.y) * f32(level.height) + 0.5f);
-    return {
-        i32(level.tileWidth * column + level.blockWidth / 2) - ClampToBlock(dx, level.blockWidth),
-        i32(level.tileHeight * row + level.blockHeight / 2) - ClampToBlock(dy, level.blockHeight),
-        dx,
-        dy,
-        1,
-        0};
-  });
-}
-
 void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
                                                    CandidateList* list) const {
   constexpr i32 kCells = 96;
@@ -139,7 +118,7 @@ void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
       votes[u32(cell)] += std::exp(-kNearness * distance) * block.weight;
     }
     const f32* const best = std::ranges::max_element(votes);
-    const i32 cell = *best > 0 ? i32(best - votes) : kCells * (kCells + 1) / 2;
+    const i32 cell = *best > 0 ? i32(best - votes) : kCells * DivideUp(kCells, 2);
     const i32 dx = cell % kCells - kCells / 2, dy = cell / kCells - kCells / 2;
     return {left - ClampToBlock(dx, level.blockWidth),
             top - ClampToBlock(dy, level.blockHeight),

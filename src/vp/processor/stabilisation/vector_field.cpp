@@ -6,6 +6,7 @@
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
 #include "shader/passes/pass_tuning.h"
 
@@ -21,9 +22,9 @@ u32 GetPitch(const SurfaceBase& plane) { return plane.GetPitchInFormat(SurfaceFo
 // --- Vectors of the full picture
 
 BlockVectorField::BlockVectorField()
-    : firstPass_(kShaderOp120, true),
-      secondPass_(kShaderOp121, true),
-      vectorPass_(kShaderOp122, true) {}
+    : firstPass_(kFindDetails, true),
+      secondPass_(kSmoothDetails, true),
+      vectorPass_(kRefineVectors, true) {}
 
 void BlockVectorField::Release() {
   for (ShaderPass* const pass : {&firstPass_, &secondPass_, &vectorPass_}) pass->Release();
@@ -35,10 +36,11 @@ Result BlockVectorField::SetUp(VideoDevice* device, const VideoResource& picture
                                const SurfaceBase& luma, const PyramidLevel& level,
                                u32 searchParameter) {
   const u32 width = luma.width, height = luma.height;
-  Result result =
-      details_.EnsureFor(device, picture, width, 2 * height, ResourceFormat::X8, {.heapType = 5});
+  Result result = details_.EnsureFor(device, picture, width, 2 * height, ResourceFormat::X8,
+                                     {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {
-    result = smooth_.EnsureFor(device, picture, width, height, ResourceFormat::X8, {.heapType = 5});
+    result = smooth_.EnsureFor(device, picture, width, height, ResourceFormat::X8,
+                               {.heapType = kHeapPreferLocal});
   }
   if (result != kResultOk) return result;
 
@@ -63,9 +65,9 @@ Result BlockVectorField::SetUp(VideoDevice* device, const VideoResource& picture
 Result BlockVectorField::Run(VideoDevice* device, VideoResource* results, VideoResource* picture,
                              VideoResource* previous, const PyramidLevel& level,
                              u32 searchParameter) {
-  SurfaceBase* const found = KnvFindSurfacePlane(results, 0);
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
-  SurfaceBase* const previousLuma = KnvFindSurfacePlane(previous, 0);
+  SurfaceBase* const found = GetFramePlane(results, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
+  SurfaceBase* const previousLuma = GetFramePlane(previous, 0);
   if (found == nullptr || luma == nullptr || previousLuma == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, kFilter);
   Result result = SetUp(device, *picture, *luma, level, searchParameter);
@@ -99,7 +101,7 @@ void BlockVectorField::ShowWork(VideoDevice* device, VideoResource* picture,
   if (view == kNone || smooth_.Get() == nullptr) return;
   SurfaceBlitter& blitter = *device->surfaceBlitter;
   blitter.BltWithFormats(device, previous, picture);
-  SurfaceBase* const luma = KnvFindSurfacePlane(picture, 0);
+  SurfaceBase* const luma = GetFramePlane(picture, 0);
   const FloatRect whole = FloatRect::FromSize(luma->width, luma->height);
   FloatRect lower = whole;
   lower.top += whole.bottom;
@@ -123,28 +125,19 @@ Result VectorPredictor::Start(VideoDevice* device, VideoResource* places, const 
   constexpr u32 kGroupWidth = 16, kGroupHeight = 4;
   // A whole group for each block, whatever the size of the picture that is predicted.
   const u32 across = level.level.blocksAcross, down = level.level.blocksDown;
-  const ConstantWord words[] = {{0, across * kGroupWidth},
-                                {4, down * kGroupHeight},
-                                {8, 1u},
-                                {12, 2u},
-                                {16, kGroupWidth},
-                                {20, kGroupHeight},
-                                {24, 1u},
-                                {32, across},
-                                {36, down},
-                                {40, 1u},
-                                {84, 0.5f},
-                                {88, 1.0f},
-                                {92, 2.0f}};
-  Result result = threads_.Write(device, words);
+  Result result = threads_.WriteThreads(device, {.width = across * kGroupWidth,
+                                                 .height = down * kGroupHeight,
+                                                 .groupWidth = kGroupWidth,
+                                                 .groupHeight = kGroupHeight,
+                                                 .hasFractions = true});
   if (result == kResultOk) result = sums_.Write(device, {});
-  return result == kResultOk ? Run(device, kShaderOp133, level.level, {places, level.record})
+  return result == kResultOk ? Run(device, kStartPrediction, level.level, {places, level.record})
                              : result;
 }
 
 Result VectorPredictor::Predict(VideoDevice* device, VideoResource* places, const Level& level,
                                 VideoResource* coarseResults, VideoResource* coarseRecord) {
-  return Run(device, kShaderOp134, level.level,
+  return Run(device, kPredictVectors, level.level,
              {places, coarseResults, level.record, coarseRecord});
 }
 
@@ -153,11 +146,11 @@ Result VectorPredictor::Run(VideoDevice* device, const ShaderDispatchRow& row,
                             std::initializer_list<VideoResource*> surfaces) {
   SurfaceBase* planes[6];
   SurfaceBase** next = planes;
-  for (VideoResource* const surface : surfaces) *next++ = KnvFindSurfacePlane(surface, 0);
+  for (VideoResource* const surface : surfaces) *next++ = GetFramePlane(surface, 0);
   *next++ = threads_.GetPlane();
   *next++ = sums_.GetPlane();
-  return RunShaderDispatch(device, row, {planes, next}, (level.blocksAcross + 15) / 16,
-                           (level.blocksDown + 3) / 4);
+  return RunShaderDispatch(device, row, {planes, next}, DivideUp(level.blocksAcross, 16),
+                           DivideUp(level.blocksDown, 4));
 }
 
 }  // namespace roz

@@ -118,8 +118,8 @@ TEST_F(KexH264FactoryTest, CapabilitiesGrowWithTheLevel) {
     EXPECT_EQ(Run(4, {row.engineCode}), row.status) << row.major;
     EXPECT_EQ(block[1], row.mask) << row.major << " " << row.engineCode;
     if (row.status != kEncodeOk) continue;
-    EXPECT_EQ(block[2], device.engineParameters->GetBlock(1).words[0]);
-    EXPECT_EQ(block[83], device.engineParameters->GetBlock(1).words[25]);  // levels
+    EXPECT_EQ(block[2], device.kexLimits->GetBlock(1).words[0]);
+    EXPECT_EQ(block[83], device.kexLimits->GetBlock(1).words[25]);  // levels
     EXPECT_EQ(block[84], 10u);
     if (row.engineCode == 1 && row.major == 4) {
       EXPECT_EQ(block[167], 99u);

@@ -2,6 +2,7 @@
 
 #include "encode/kex/session/kex_config_checks.h"
 #include "encode/kex/session/kex_stream_limits.h"
+#include "gpu/family/gpu.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -9,8 +10,8 @@ namespace {
 
 struct KexConfigTest : testing::Test {
   KexConfigTest() {
-    device.engineParameters = std::make_unique<EngineParams>(device.variant);
-    device.engineParameters->Initialize(&device);
+    device.kexLimits = std::make_unique<KexFamilyLimits>(GetGpu(device.variant));
+    device.kexLimits->Initialize(&device);
     device.kexEncodeOptions = std::make_unique<KexEncodeOptions>();
     options = device.kexEncodeOptions.get();
     options->modeMask = 15;

@@ -16,7 +16,7 @@ struct KexFirmwareTest : KexDeviceTest {
       device.AddWriter(engine);
       device.gpu.SetHandler(engine, std::ref(firmware));
     }
-    EXPECT_EQ(device.engineParameters->Initialize(&device), kResultOk);
+    EXPECT_EQ(device.kexLimits->Initialize(&device), kResultOk);
     options->modeMask = kKexFull | kKexSvc | kKexDisplay;
     options->numInstances = 1;
     options->minOutputsFull = options->minOutputsDisplay = 3;

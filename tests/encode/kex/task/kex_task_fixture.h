@@ -10,7 +10,8 @@
 #include "diagnostics/shared_page_registry.h"
 #include "encode/kex/task/kex_package_writer.h"
 #include "gpu/commands/command_writer.h"
-#include "gpu/family/engine_params.h"
+#include "gpu/family/gpu.h"
+#include "gpu/family/kex_family_limits.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 
@@ -46,7 +47,7 @@ struct KexDeviceTest : testing::Test {
   explicit KexDeviceTest(EngineKind engine = kEngineKex) {
     device.AddWriter(engine);
     device.kexEncodeOptions = std::make_unique<KexEncodeOptions>();
-    device.engineParameters = std::make_unique<EngineParams>(device.variant);
+    device.kexLimits = std::make_unique<KexFamilyLimits>(GetGpu(device.variant));
     device.shell->enginePower = std::make_unique<EnginePowerControl>();
     device.shell->enginePower->sharedPages = std::make_unique<SharedPageRegistry>();
     options = device.kexEncodeOptions.get();

@@ -5,6 +5,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/os/os_event.h"
 #include "core/os/os_thread.h"
+#include "core/resource/video_resource.h"
 #include "encode/kex/task/kex_gpu_buffer_pool.h"
 #include "tests/encode/kex/task/kex_task_fixture.h"
 
@@ -389,7 +390,7 @@ TEST_F(KexTaskQueueTest, WorkSurfaceHasRoomForAllThatLiesInIt) {
     EXPECT_EQ(surface.areas.offsets[1], start + (c.areas == 8 ? 2 : 1) * kArea);
     EXPECT_EQ(surface.areas.offsets[7], c.areas == 8 ? start + 7 * kArea : 0);
     EXPECT_EQ(surface.areas.sizes[7], c.areas == 8 ? kArea : 0);
-    const u32 bytes = surface.resource->GetPlaneSet(kFrame)->GetPlane(0)->GetSize();
+    const u32 bytes = GetFramePlane(surface.resource, 0)->GetSize();
     EXPECT_GE(bytes, start + c.areas * kArea);
     if (c.params.blackPicture) {
       const u8* const pixels = device.GetPixels(surface.resource);

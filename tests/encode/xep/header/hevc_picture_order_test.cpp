@@ -1,4 +1,5 @@
 #include "encode/xep/header/hevc_picture_order.h"
+#include "platform/rounding.h"
 
 #include <gtest/gtest.h>
 
@@ -74,7 +75,7 @@ class Stream {
     for (const auto& instruction : header.instructions) {
       if (instruction.bitCount == 0) continue;
       if (++runCount == 3) break;
-      position += (instruction.bitCount + 31) & ~31u;
+      position += RoundUp(instruction.bitCount, 32);
     }
     const auto read = [&](u32 count) {
       u32 value = 0;

@@ -1,4 +1,5 @@
 #include "encode/xep/header/hevc_syntax_writers.h"
+#include "platform/rounding.h"
 
 #include <gtest/gtest.h>
 
@@ -37,7 +38,7 @@ class BitReader {
   }
   i32 Se() {
     const u32 code = Ue();
-    return code % 2 != 0 ? i32(code + 1) / 2 : -i32(code / 2);
+    return code % 2 != 0 ? i32(DivideUp(code, 2)) : -i32(code / 2);
   }
   std::vector<u32> Ues(u32 count) {
     std::vector<u32> values;
@@ -235,7 +236,7 @@ std::string Describe(const HevcSliceHeaderTemplate& header) {
     for (u32 i = 0; i < count; ++i) {
       text += (header.bits[word + i / 32] >> (31 - i % 32) & 1) != 0 ? '1' : '0';
     }
-    word += (count + 31) / 32;
+    word += DivideUp(count, 32);
   }
   return text;
 }

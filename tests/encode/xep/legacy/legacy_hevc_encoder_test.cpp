@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/device/encoder_options.h"
+#include "core/resource/video_resource.h"
 #include "encode/xep/legacy/legacy_hevc_channel.h"
 #include "encode/xep/legacy/legacy_hevc_config_writer.h"
 #include "encode/xep/legacy/legacy_hevc_header_writer.h"
@@ -144,7 +145,7 @@ TEST_F(LegacyHevcEncoderTest, DescribesThePicture) {
   Start();
   Encode();
   Encode();
-  const u32 pitch = picture->GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+  const u32 pitch = GetFramePlane(picture, 0)->GetPitchInFormat(SurfaceFormat::R8);
   constexpr u32 kNone = ~0u, kLuma = 256 * 144, kChroma = (kLuma / 2 + 255) & ~255u;
   constexpr u32 kPicture = kLuma + kChroma;  // each has a second one
 
@@ -202,10 +203,10 @@ TEST_F(LegacyHevcEncoderTest, OnePictureAlwaysHasRoom) {
 
 TEST_F(LegacyHevcEncoderTest, WhatIsLostWithAPictureComesAgain) {
   Start();
-  picture->GetPlaneSet(kFrame)->GetPlane(0)->swizzleMode = 5;
+  GetFramePlane(picture, 0)->swizzleMode = 5;
   device.hevcEncodeOptions->tilingForm = true;
   EXPECT_EQ(Encode(), kResultInvalid);
-  picture->GetPlaneSet(kFrame)->GetPlane(0)->swizzleMode = 6;
+  GetFramePlane(picture, 0)->swizzleMode = 6;
   ASSERT_EQ(Encode(), kResultOk);
   EXPECT_EQ(block.tasks[0].Find(0xD)->payload[10], 6u);
   EXPECT_EQ(block.tasks[0].Find(0xD)->payload[11], 2u);  // the stream begins only now

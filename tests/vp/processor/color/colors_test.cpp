@@ -4,6 +4,7 @@
 #include <cstring>
 #include <thread>
 
+#include "core/resource/video_resource.h"
 #include "tests/shader/passes/granted_features.h"
 #include "tests/shader/passes/pass_scene.h"
 #include "tests/vp/passes/created_resources.h"
@@ -70,8 +71,7 @@ struct TableFilter : testing::Test {
   u8 Map(u8 cb, u8 cr) {
     for (VideoResource* const resource : created.all) {
       if (resource->width == 256 && resource->height == 256) {
-        const u32 pitch =
-            resource->GetPlaneSet(kFrame)->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8);
+        const u32 pitch = GetFramePlane(resource, 0)->GetPitchInFormat(SurfaceFormat::R8);
         return created.Read<u8>(resource, cb * pitch + 2 * cr, 1)[0];
       }
     }

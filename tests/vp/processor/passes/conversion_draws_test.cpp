@@ -6,8 +6,8 @@
 #include "vp/processor/passes/color_conversion_draws.h"
 #include "vp/processor/passes/field_difference_draws.h"
 #include "vp/processor/passes/procamp_shader_pass.h"
-#include "vp/processor/passes/render_helper_filter.h"
 #include "vp/processor/passes/surface_draws.h"
+#include "vp/processor/passes/yuv_layout_converter.h"
 
 namespace roz {
 namespace {
@@ -31,7 +31,7 @@ const DrawExpectation kDraws[] = {
     {"Nv12ToRgb",
      39,
      [](DrawScene& s) {
-       return BicubicScalePass::Render1(&s.device, &s.rgb, &s.luma, &s.chroma, {kScreen, kPicture},
+       return ConversionDraws::FromNv12(&s.device, &s.rgb, &s.luma, &s.chroma, {kScreen, kPicture},
                                         Matrix(s), 2);
      },
      "0Y.1:0544/f1/1920x1080 1C.7:0144/f1/1920x1080 >0R.26.0s ~R",
@@ -44,8 +44,8 @@ const DrawExpectation kDraws[] = {
     {"Nv12ToRgbFiltered",
      39,
      [](DrawScene& s) {
-       return BicubicScalePass::Render2(&s.device, &s.rgb, &s.luma, &s.chroma, {kScreen, kPicture},
-                                        Matrix(s));
+       return ConversionDraws::FromNv12FourTaps(&s.device, &s.rgb, &s.luma, &s.chroma,
+                                                {kScreen, kPicture}, Matrix(s));
      },
      "0Y.1:0544/f2 1C.7:0144/f1 >0R.26.0s ~R",
      {0, 0, 1280, 720},
@@ -57,7 +57,7 @@ const DrawExpectation kDraws[] = {
     {"Yuy2ToRgb",
      39,
      [](DrawScene& s) {
-       return BicubicScalePass::Render3(&s.device, &s.rgb, &s.packed, {kScreen, kPicture, 180},
+       return ConversionDraws::FromYuy2(&s.device, &s.rgb, &s.packed, {kScreen, kPicture, 180},
                                         Matrix(s), 1);
      },
      "0P.7:0544/f1 1P.26:1344/f1 >0R.26.0s ~R",
@@ -69,7 +69,7 @@ const DrawExpectation kDraws[] = {
     {"UyvyToRgb",
      39,
      [](DrawScene& s) {
-       return BicubicScalePass::Render4(&s.device, &s.rgb, &s.packed, {kPart, kPart}, Matrix(s), 1);
+       return ConversionDraws::FromUyvy(&s.device, &s.rgb, &s.packed, {kPart, kPart}, Matrix(s), 1);
      },
      "0P.7:1544 1P.26:0244/f1 >0R.26.0s ~R",
      {96, 64, 736, 424},
@@ -80,8 +80,8 @@ const DrawExpectation kDraws[] = {
     {"Yv12ToRgb",
      61,
      [](DrawScene& s) {
-       return BicubicScalePass::Render5(&s.device, &s.rgb, Planes(s), {kScreen, kPicture},
-                                        Matrix(s), 1);
+       return ConversionDraws::FromThreePlanes(&s.device, &s.rgb, Planes(s), {kScreen, kPicture},
+                                               Matrix(s), 1);
      },
      "0Y.1:0544/f1 1V.1:0544/f1 2U.1:0544/f1 >0R.26.0s ~R",
      {0, 0, 1280, 720},
@@ -91,8 +91,8 @@ const DrawExpectation kDraws[] = {
     {"TurnedRgb",
      21,
      [](DrawScene& s) {
-       return BicubicScalePass::RenderRgb(&s.device, &s.rgb, &s.rgb, {kScreen, kScreen, 90},
-                                          SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
+       return ConversionDraws::RenderRgb(&s.device, &s.rgb, &s.rgb, {kScreen, kScreen, 90},
+                                         SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
      },
      "0R.26/f1/0x720 >0R.26.auto ~R",
      {0, 0, 1280, 720},
@@ -100,8 +100,8 @@ const DrawExpectation kDraws[] = {
     {"LumaInWords",
      21,
      [](DrawScene& s) {
-       return BicubicScalePass::RenderRgb(&s.device, &s.luma, &s.luma, {kPart, kPart},
-                                          SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
+       return ConversionDraws::RenderRgb(&s.device, &s.luma, &s.luma, {kPart, kPart},
+                                         SurfaceFormat::RGBA8, SurfaceFormat::RGBA8);
      },
      "0Y.26/0x424 >0Y.26.auto ~Y",
      {24, 64, 184, 424},
@@ -109,8 +109,8 @@ const DrawExpectation kDraws[] = {
     {"FilteredRgb",
      21,
      [](DrawScene& s) {
-       return BicubicScalePass::RenderRgbBicubic(&s.device, &s.rgb, &s.rgb, kScreen, kPart,
-                                                 SurfaceFormat::RGBA8);
+       return ConversionDraws::RenderRgbBicubic(&s.device, &s.rgb, &s.rgb, kScreen, kPart,
+                                                SurfaceFormat::RGBA8);
      },
      "0R.26/f2/a6 >0R.26.0 ~R",
      {0, 0, 1280, 720},
@@ -121,8 +121,8 @@ const DrawExpectation kDraws[] = {
     {"Yuy2ToChroma",
      21,
      [](DrawScene& s) {
-       return BicubicScalePass::ConvertYuy2ToNv12(&s.device, &s.luma, &s.chroma, &s.packed,
-                                                  {kPicture, kPicture});
+       return ConversionDraws::ConvertYuy2ToNv12(&s.device, &s.luma, &s.chroma, &s.packed,
+                                                 {kPicture, kPicture});
      },
      "0P.7:0444/0x1080 >0Y.1.auto ~Y 0P.26:1344/f1/0x1080 >0C.7.auto ~C",
      {0, 0, 960, 540},
@@ -130,8 +130,8 @@ const DrawExpectation kDraws[] = {
     {"Differences",
      9,
      [](DrawScene& s) {
-       return RenderStage1(&s.device, &s.first, &s.second, &s.luma, &s.luma, &s.luma,
-                           {true, false});
+       return MapFieldDifferences(&s.device, &s.first, &s.second, &s.luma, &s.luma, &s.luma,
+                                  {true, false});
      },
      "0Y.26/scaled 1Y.26/scaled 2Y.26/scaled >0A.26.0 >1B.26.0 ~A ~B",
      {1, 0, 479, 1078},
@@ -142,7 +142,7 @@ const DrawExpectation kDraws[] = {
      {12}},
     {"ReducedToNumbers",
      6,
-     [](DrawScene& s) { return RenderStage2(&s.device, &s.first, &s.luma, 720, 240, true); },
+     [](DrawScene& s) { return SumBlocks(&s.device, &s.first, &s.luma, 720, 240, true); },
      "0Y.26/scaled >0A.14.7 ~A",
      {0, 0, 180, 60},
      {0, 0, 0.375f, 0.222222f},
@@ -151,7 +151,7 @@ const DrawExpectation kDraws[] = {
      {12}},
     {"ReducedToBytes",
      7,
-     [](DrawScene& s) { return RenderStage3(&s.device, &s.first, &s.luma, 720, 240); },
+     [](DrawScene& s) { return FindGreatestOfBlocks(&s.device, &s.first, &s.luma, 720, 240); },
      "0Y.26 >0A.1.0 ~A",
      {0, 0, 180, 60},
      {0, 0, 0.375f, 0.222222f},
@@ -160,7 +160,7 @@ const DrawExpectation kDraws[] = {
      {12}},
     {"ReducedAboveLevel",
      8,
-     [](DrawScene& s) { return RenderStage4(&s.device, &s.first, &s.luma, 1, 1); },
+     [](DrawScene& s) { return MarkBlocksAboveLevel(&s.device, &s.first, &s.luma, 1, 1); },
      "0Y.26 >0A.1.0 ~A",
      {0, 0, 1, 1},
      {0, 0, 0.00208333f, 0.0037037f},
@@ -221,8 +221,8 @@ const DrawExpectation kDraws[] = {
     {"TwoPictures",
      68,
      [](DrawScene& s) {
-       return ShaderOpLaunchC(&s.device, &s.rgb, &s.rgb, &s.rgb, kPart, {0, 0}, {128, 72},
-                              {0.7f, 0.7f, 0.3f, 0.3f});
+       return BlendByWeights(&s.device, &s.rgb, &s.rgb, &s.rgb, kPart, {0, 0}, {128, 72},
+                             {0.7f, 0.7f, 0.3f, 0.3f});
      },
      "0R.26 1R.26 >0R.26.auto ~R",
      {96, 64, 736, 424},
@@ -241,7 +241,7 @@ TEST(PlanarConversion, PutsChromaWhereThePictureIs) {
   PassScene scene;
   VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 64, 32, "Ss");
   VideoResource* const to = scene.AddPicture(ResourceFormat::YV12, 64, 32, "TVU");
-  EXPECT_EQ(RenderHelperFilter().Execute(&scene.device, to, from, {16, 8, 48, 24}, {16, 8, 48, 24}),
+  EXPECT_EQ(YuvLayoutConverter().Execute(&scene.device, to, from, {16, 8, 48, 24}, {16, 8, 48, 24}),
             kResultOk);
   ExpectNear(scene.GetVertexConstants(0, 2), {8 / 4, 4});
   ExpectNear(scene.GetVertexConstants(2, 2), {24 / 4, 12});

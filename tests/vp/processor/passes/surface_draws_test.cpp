@@ -14,7 +14,7 @@ const DrawExpectation kDraws[] = {
     {"Fill",
      45,
      [](DrawScene& s) {
-       return SharedShaderPassA(&s.device, &s.luma, kPart, SurfaceFormat::RGBA8, 0xFF003300);
+       return FillRect(&s.device, &s.luma, kPart, SurfaceFormat::RGBA8, 0xFF003300);
      },
      ">0Y.26.auto ~Y",
      {24, 64, 184, 424},
@@ -23,7 +23,7 @@ const DrawExpectation kDraws[] = {
     {"Weave",
      44,
      [](DrawScene& s) {
-       return SharedShaderPassB(&s.device, &s.luma, &s.u, &s.v, kPicture, {0, 0, 960, 1080});
+       return WeaveFields(&s.device, &s.luma, &s.u, &s.v, kPicture, {0, 0, 960, 1080});
      },
      "0U.26 1V.26 >0Y.26.0 ~Y",
      {0, 0, 480, 1080},
@@ -31,7 +31,7 @@ const DrawExpectation kDraws[] = {
     {"WeaveFromAnOddPlace",  // samples, not words
      44,
      [](DrawScene& s) {
-       return SharedShaderPassB(&s.device, &s.luma, &s.u, &s.v, {2, 0, 34, 16}, {6, 0, 38, 16});
+       return WeaveFields(&s.device, &s.luma, &s.u, &s.v, {2, 0, 34, 16}, {6, 0, 38, 16});
      },
      "0U.1 1V.1 >0Y.1.0 ~Y",
      {2, 0, 34, 16},
@@ -39,7 +39,7 @@ const DrawExpectation kDraws[] = {
     {"SinglePass",
      24,
      [](DrawScene& s) {
-       return SinglePassShader().Render(&s.device, &s.luma, &s.luma, kPart, kPoint, 4);
+       return SharpenByNeighbours(&s.device, &s.luma, &s.luma, kPart, kPoint, 4);
      },
      "0Y.26:2103 >0Y.26.0s ~Y",
      {8, 16, 168, 376},

@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "core/ptr_list.h"
+#include "core/resource/video_resource.h"
 #include "core/video/stream_desc.h"
 #include "platform/os.h"
 #include "standin/machine.h"
@@ -237,7 +238,7 @@ TEST_F(ShakeLogo, IsMissingWithoutHarm) {
 
 TEST_F(CameraShake, PlotsItsStatus) {
   PublishedTweaks tweaks(*scene.device.shell);
-  SurfaceBase* const luma = to->GetPlaneSet(kFrame)->GetPlane(0);
+  SurfaceBase* const luma = GetFramePlane(to, 0);
   const auto countFills = [&](f32 analysis, f32 state, const FloatRect& place) {
     const f32 transform[4][4] = {{0, 0, analysis}, {0, 0, state}};
     scene.TakeLog();

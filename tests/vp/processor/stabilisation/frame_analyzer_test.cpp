@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/rounding.h"
 #include "shader/engine/shader_engine.h"
 #include "standin/draw_scene.h"
 #include "tests/vp/passes/created_resources.h"
@@ -37,7 +38,7 @@ struct FrameAnalysis : testing::Test {
       flags[last == length - 1 ? last : last + 1] = last == length - 1 ? 1 : 2;
     };
     for (VideoResource* const map : created.GetBuffers(height / 4)) mark(map, top, bottom, height);
-    for (VideoResource* const map : created.GetBuffers((width + 15) / 16 * 4)) {
+    for (VideoResource* const map : created.GetBuffers(DivideUp(width, 16) * 4)) {
       mark(map, left, right, width);
     }
     for (VideoResource* const statistics : created.GetBuffers(height * 4)) {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "core/resource/resource_create_desc.h"
 #include "standin/fake_device.h"
 #include "vp/processor/stabilisation/histogram_analyzer.h"
 
@@ -116,7 +117,8 @@ struct Analyzer : testing::Test {
     level.blocksDown = 22;
     level.blockCount = 880;
     level.blockWidth = level.blockHeight = level.tileWidth = level.tileHeight = 32;
-    device.CreateResource(&results, 4096, 2, ResourceFormat::XRGB8888, {.heapType = 5});
+    device.CreateResource(&results, 4096, 2, ResourceFormat::XRGB8888,
+                          {.heapType = kHeapPreferLocal});
   }
   ~Analyzer() override { device.DestroyResource(results); }
 

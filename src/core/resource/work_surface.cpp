@@ -1,0 +1,50 @@
+#include "core/resource/work_surface.h"
+
+#include "core/device/video_device.h"
+#include "core/resource/video_resource.h"
+#include "gpu/surfaces/surface_base.h"
+
+namespace roz {
+
+Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
+                           const ResourceCreateDesc& desc) {
+  if (resource_ != nullptr && width_ == width && height_ == height && format_ == format &&
+      flags_ == desc.flags) {
+    return kResultOk;
+  }
+  Release();
+  VideoResource* resource = nullptr;
+  const Result result = device->CreateResource(&resource, width, height, format, desc);
+  if (result != kResultOk) return result;
+  device_ = device;
+  resource_ = resource;
+  width_ = width;
+  height_ = height;
+  format_ = format;
+  flags_ = desc.flags;
+  return kResultOk;
+}
+
+Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
+                              const ResourceCreateDesc& desc) {
+  return EnsureFor(device, picture, picture.width, picture.height, picture.format, desc);
+}
+
+Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width,
+                              u32 height, ResourceFormat format, ResourceCreateDesc desc) {
+  // The host knows where protected memory is.
+  if (picture.protectedContent) desc.flags = (desc.flags & ~kCreateHeapGiven) | kCreateProtected;
+  return Ensure(device, width, height, format, desc);
+}
+
+void WorkSurface::Release() {
+  if (resource_ != nullptr) device_->DestroyResource(resource_);
+  resource_ = nullptr;
+}
+
+SurfaceBase* WorkSurface::GetPlane(u32 index) const {
+  SurfacePlanes* const frame = resource_ != nullptr ? resource_->GetPlaneSet(kFrame) : nullptr;
+  return frame != nullptr ? frame->GetPlane(index) : nullptr;
+}
+
+}  // namespace roz

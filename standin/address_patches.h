@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "standin/gpu_memory.h"
+
+namespace roz {
+
+// The type of a patch without an address: the commands say elsewhere where the memory lies, so that
+// it must stay there.
+inline constexpr u32 kPatchInUse = 149;
+
+// What the library says of one or two words of a submission: the GPU address of an allocation, or
+// of a part of it, stands there.
+struct AddressPatch {
+  u32 allocation = 0;  // the host's handle, which owns the memory
+  u32 lowWord = 0, lowValue = 0;
+  bool isPair = false;
+  u32 highWord = 0, highValue = 0;
+  bool staysInPlace = false;
+};
+
+// The words as the GPU gets them, with every allocation moved that they name. A patch that names a
+// word without such an address counts as FakeGpu::misplacedPatches.
+std::vector<u32> MoveAllocations(GpuMemory&, std::span<const u32> words,
+                                 std::span<const AddressPatch>);
+
+}  // namespace roz

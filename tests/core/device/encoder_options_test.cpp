@@ -1,0 +1,64 @@
+#include "core/device/encoder_options.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/adapter/platform_info.h"
+#include "standin/fake_device.h"
+
+namespace roz {
+namespace {
+
+using enum GpuVariant;
+
+XepEncodeOptions MakeOptions(FakeVideoDevice& device) {
+  XepEncodeOptions options;
+  EXPECT_EQ(options.Initialize(&device), kResultOk);
+  return options;
+}
+
+TEST(XepEncodeOptions, FollowTheVeryChip) {
+  const struct {
+    GpuVariant variant;
+    u16 chip;
+    u32 stepping;
+    bool prefersOwnSwizzle, largePictureStatistics;
+  } cases[] = {
+      {k130a, 0x1636, 226, true, false}, {k142b, 0x1636, 227, false, false},
+      {k142b, 0x1638, 227, true, false}, {k142b, 0x1638, 225, false, false},
+      {k143a, 0x1638, 225, true, false}, {k143b, 0, 39, true, false},
+      {k143b, 0, 45, true, true},        {k143b, 0, 55, false, true},
+      {k143b, 0, 60, true, false},       {k143b, 0, 199, true, true},
+      {k146, 0, 207, false, true},       {k146, 0, 208, true, false},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::Message() << u32(test.variant) << " stepping " << test.stepping);
+    FakeVideoDevice device(test.variant);
+    device.shell->platform->adapter.deviceId = test.chip;
+    device.shell->platform->adapter.asicAuxId = test.stepping;
+    const XepEncodeOptions options = MakeOptions(device);
+    EXPECT_EQ(options.prefersOwnSwizzle, test.prefersOwnSwizzle);
+    EXPECT_EQ(options.largePictureStatistics, test.largePictureStatistics);
+  }
+}
+
+TEST(XepEncodeOptions, TakeTheFirstEngineThatEncodes) {
+  const AdapterEngineEntry engines[] = {{.words = {3, 0, 1, 0}, .flags = 2},
+                                        {.words = {3, 0, 0, 0}, .flags = 0},
+                                        {.words = {3, 0, 1, 0}, .flags = 5}};
+  const struct {
+    GpuVariant variant;
+    u32 engineCount, instance;
+  } cases[] = {{k143b, 2, 0}, {k143b, 3, 2}, {k142a, 3, 0}};
+  for (const auto& test : cases) {
+    FakeVideoDevice device(test.variant);
+    AdapterDescription& adapter = device.shell->platform->adapter;
+    std::ranges::copy(engines, adapter.engines);
+    adapter.engineCount = test.engineCount;
+    EXPECT_EQ(MakeOptions(device).instance, test.instance) << u32(test.variant);
+  }
+}
+
+}  // namespace
+}  // namespace roz
