@@ -16,7 +16,7 @@ struct BlockScene {
     std::vector<u32> words(count);
     const SurfaceBase& plane = *block.GetPlane();
     EXPECT_EQ(plane.GetSize(), 4096u);
-    std::memcpy(words.data(), plane.cpuAddress, 4 * count);
+    std::memcpy(words.data(), device.GetPixels(plane.GetResource()), 4 * count);
     return words;
   }
   static u32 Bits(f32 value) { return std::bit_cast<u32>(value); }
