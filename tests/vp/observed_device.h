@@ -20,12 +20,12 @@ class ProgramObserver {
   virtual ~ProgramObserver() = default;
   virtual void Begin(VideoResource&) {}  // a new one
   // Textures, and images that are read or written.
-  virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) = 0;
-  virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) = 0;
-  virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) = 0;
+  virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) {}
+  virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) {}
+  virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) {}
   virtual void BindElements(SurfaceBase&, u32 bytes, u32 offset) {}
   virtual void BindVertices(SurfaceBase&) {}
-  virtual void Finish(SurfaceBase&) = 0;  // has been written
+  virtual void Finish(SurfaceBase&) {}  // has been written
 };
 
 class ObservedPlane : public FamilySurface {
@@ -88,7 +88,10 @@ class ObservedDevice {
   ObservedDevice(const ObservedDevice&) = delete;
 
   // Programs may leave some of their constants as older ones left them.
-  void ForgetConstants() { device_.GetWriter(kEngineMain)->buffers->ReleaseAll(&device_); }
+  void ForgetConstants() {
+    RecycledBufferList* const buffers = device_.GetWriter(kEngineMain)->buffers.get();
+    if (buffers != nullptr) buffers->ReleaseAll(&device_);
+  }
 
   void Observe(VideoResource& resource) {
     observer_.Begin(resource);

@@ -15,6 +15,7 @@
 #include "shader/engine/shader_records.h"
 #include "standin/draw_scene.h"
 #include "tests/vp/kernels/pictures.h"
+#include "tests/vp/observed_device.h"
 #include "tests/vp/test_channel/written_blocks.h"
 #include "vp/compose/protocol.h"
 
@@ -284,9 +285,23 @@ TEST(Operations, CopyAsMuchAsTheOutputTakes) {
   EXPECT_EQ(scene.TakeDispatch(), (Words{128 / 16, 32, 1}));
 }
 
+// Keeps the constants of a draw; they go with its frame.
+struct ConstantsReader : ProgramObserver {
+  explicit ConstantsReader(DrawScene& drawScene) : scene(drawScene) {}
+  void Finish(SurfaceBase&) override {
+    corner = scene.GetVertexConstants(4, 4);  // right, bottom
+    pixel = scene.GetPixelConstants(16);
+  }
+
+  DrawScene& scene;
+  std::vector<f32> corner, pixel;
+};
+
 TEST(Operations, StretchTheSubstreamOverTheVideo) {
   constexpr f32 kExponent = 0.5f;
   DrawScene scene;
+  ConstantsReader constants(scene);
+  ObservedDevice observed(scene.device, constants);
   VideoResource* surfaces[3] = {};
   const struct {
     u32 width, height;
@@ -302,10 +317,10 @@ TEST(Operations, StretchTheSubstreamOverTheVideo) {
   const OperationRow& row = *std::ranges::find(GetCompositionOperations(), 46, &OperationRow::id);
   EXPECT_EQ(row.run({&scene.device, 46, surfaces, words.data(), 48, &matrix}), kResultOk);
 
-  const std::vector<f32> corner = scene.GetVertexConstants(4, 4);  // right, bottom
-  EXPECT_EQ(corner[2], 1);
-  EXPECT_EQ(corner[3], 1);
-  EXPECT_EQ(scene.GetPixelConstants(16)[12], kExponent);
+  ASSERT_FALSE(constants.corner.empty());
+  EXPECT_EQ(constants.corner[2], 1);
+  EXPECT_EQ(constants.corner[3], 1);
+  EXPECT_EQ(constants.pixel[12], kExponent);
   for (VideoResource* surface : surfaces) scene.device.DestroyResource(surface);
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/float_rect.h"
-#include "platform/rounding.h"
 
 namespace roz {
 namespace {
@@ -41,7 +40,7 @@ i32 GetLowOutput(const LevelCurveParameters& p, i32 mean) {
   for (u32 i = 0; i < 3; ++i) {
     if (mean < x[i] || mean >= x[i + 1]) continue;
     const i32 width = x[i + 1] - x[i];
-    const i32 slope = (DivideUp(width, 2) + (y[i + 1] - y[i]) * 2048) / width;
+    const i32 slope = ((width + 1) / 2 + (y[i + 1] - y[i]) * 2048) / width;
     output = y[i] + ((mean - x[i]) * slope + 1024) / 2048;
   }
   return ClampBetween(output, y[3], y[0]);
