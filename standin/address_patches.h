@@ -21,8 +21,8 @@ struct AddressPatch {
   bool staysInPlace = false;
 };
 
-// Gives the words as the GPU gets them, with every allocation moved that they name. A patch that names a
-// word without such an address counts as FakeGpu::misplacedPatches.
+// Gives the words as the GPU gets them, with every allocation moved that they name. A patch that
+// names a word without such an address counts as FakeGpu::misplacedPatches.
 void MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>,
                      std::vector<u32>* out);
 

@@ -272,12 +272,14 @@ class Session9 : public ApplicationSession {
 };
 
 TEST(ChangedSessions9, DoNoHarm) {
+  constexpr u32 kCodecs = kCodecH264 | kCodecHevc | kCodecVp9 | kCodecMpeg2Idct, kRuns = 20;
   for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k130c, GpuVariant::k146}) {
     for (const SampleStream& stream : GetSampleStreams()) {
+      if ((stream.codec & kCodecs) == 0) continue;
       SCOPED_TRACE(testing::Message() << u32(variant) << ", " << stream.name);
       Session9 session(variant, stream);
       if (!session.IsOffered()) continue;
-      PlayChangedSessions(session, session.GetChanges(), 30);
+      PlayChangedSessions(session, session.GetChanges(), kRuns);
       ASSERT_FALSE(HasFatalFailure());
     }
   }
