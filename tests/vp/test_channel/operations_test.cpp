@@ -313,9 +313,8 @@ TEST(Operations, StretchTheSubstreamOverTheVideo) {
                                 {.heapType = kHeapPreferLocal});
   }
   Words words(12, Float(kExponent));
-  const ColorConversionMatrix matrix(&scene.device, kMatrixFromBt601, nullptr, true, false);
-  const OperationRow& row = *std::ranges::find(GetCompositionOperations(), 46, &OperationRow::id);
-  EXPECT_EQ(row.run({&scene.device, 46, surfaces, words.data(), 48, &matrix}), kResultOk);
+  VpOperationHandler handler;
+  EXPECT_EQ(handler.PerformOperation(&scene.device, 46, 3, surfaces, words.data(), 48), kResultOk);
 
   ASSERT_FALSE(constants.corner.empty());
   EXPECT_EQ(constants.corner[2], 1);
