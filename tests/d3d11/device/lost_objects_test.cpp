@@ -67,6 +67,7 @@ TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   block.AttachTo(host.gpu);
   Dx11Player player(host);
   ASSERT_TRUE(player.Open());
+  ASSERT_TRUE(player.Play(0));  // the decoder is made on a thread that needs the device
   CreateProcessor();
   HostObject11* const output = CreateOutput(CreateSurface(kDxgiBgra8, 64, 32));
   HostObject11* const input = CreateInput(player.target);
