@@ -10,6 +10,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 namespace {
@@ -51,7 +52,7 @@ Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
 Result RequestEngineClocks(VideoDevice& device, EngineKind kind) {
   const AdapterDescription& adapter = device.shell->platform->adapter;
   EnginePowerControl* const power = device.shell->enginePower.get();
-  if (adapter.familyId < 120) return kResultOk;
+  if (!device.shell->gpu->hasPowerContexts) return kResultOk;
   if (power == nullptr) {
     ROZ_LOG(kLogDeviceContext);
     return kResultOk;
