@@ -230,6 +230,7 @@ class CM2PolicyEngine::Evaluation {
       : displays_(displays),
         device_(device),
         provider_(device != nullptr ? device->platformInfoProvider.get() : nullptr),
+        choices_(provider_ != nullptr ? provider_->GetUserChoices() : UserChoices{}),
         user_(user),
         registry_(registry),
         stream_(stream) {}
@@ -248,7 +249,7 @@ class CM2PolicyEngine::Evaluation {
   bool MatchesExclusiveChoice(const CapFeatureRecord&) const;
   bool MatchesStabilisation(const CapFeatureRecord&, u32 choice) const;
   bool Passes(const CapFeatureRecord& record, const StreamSnapshot* stream, bool isRelaxed) const {
-    return provider_->IsZelColorOverrideEnabled() || FitsStreams(record, stream, isRelaxed);
+    return choices_.colorOverride || FitsStreams(record, stream, isRelaxed);
   }
   u32 CountStreams() const { return registry_ != nullptr ? registry_->GetStreamCount() : 0; }
   void RemoveScalingOfLargeStreams(ModeSet*) const;
@@ -256,6 +257,7 @@ class CM2PolicyEngine::Evaluation {
   const DisplaySnapshot& displays_;
   VideoDevice* const device_;
   const PlatformInfoProvider* const provider_;
+  const UserChoices choices_;
   const ModeSet* const user_;
   const StreamRegistry* const registry_;
   const StreamSnapshot* const stream_;
@@ -290,7 +292,7 @@ bool CM2PolicyEngine::Evaluation::FitsPower(u32 profile, bool isRelaxed) const {
   EnginePowerControl* const power = device_->shell->enginePower.get();
   if (power == nullptr || profile == kNoRequirement) return true;
   if (power->IsEngineActive(device_)) return profile == 1;
-  const i32 choice = provider_->GetZelPowerFeatureSet();
+  const i32 choice = choices_.powerFeatureSet;
   if (choice == 1) return profile == 2;
   if (choice == 2) return profile == 1;
   const CapManager* const manager = device_->shell->capManager.get();

@@ -93,7 +93,7 @@ class CapCore : public RootObject {
   virtual u32 GetStreamUnderlayRequest(VideoDevice*);
 
   // What the user chose, as the provider tells it, as a mode set.
-  virtual void ReadZelSettings(ModeSet*, const PlatformInfoProvider&) const {}
+  virtual void ReadZelSettings(ModeSet*, const UserChoices&) const {}
 
   // --- Events
 
