@@ -21,7 +21,7 @@ namespace {
 using Block = CapFeatureBlock;
 
 constexpr u32 kPcomUse = 0x08, kOtherUses = 0x67;
-constexpr u32 kStandardPixels = 442'368, kHighPixels = 2'088'960, kUltraPixels = 16'777'216;
+constexpr u32 kUltraPixels = 16'777'216;
 
 bool HasBits(u32 word, u32 bits) { return (word & bits) != 0; }
 
@@ -184,10 +184,10 @@ bool FitsPicture(const StreamSnapshot& stream, u32 pixels, const Block& features
   if (pixels == 0) return true;
   const bool isInterlaced = stream.interlaced != 0;
   u32 classes = isInterlaced ? 0 : kUltraHighDefinitionClass;
-  if (pixels <= kHighPixels) {
+  if (pixels <= kHighStreamPixels) {
     classes = kHighDefinitionClasses & (isInterlaced ? kInterlacedClasses : kProgressiveClasses);
   }
-  if (pixels <= kStandardPixels) {
+  if (pixels <= kStandardStreamPixels) {
     classes = isInterlaced ? kStandardInterlacedClasses : kStandardProgressiveClasses;
   }
   return HasBits(features.decode, classes);
@@ -209,7 +209,7 @@ bool FitsDecoders(const StreamSnapshot& stream, u32 pixels, const StreamRegistry
   }
   for (u32& decodeClass : classes) {
     decodeClass &= stream.interlaced != 0 ? kInterlacedClasses : kProgressiveClasses;
-    if (pixels != 0 && pixels <= kStandardPixels && !IsHighDefinition(decodeClass)) {
+    if (pixels != 0 && pixels <= kStandardStreamPixels && !IsHighDefinition(decodeClass)) {
       decodeClass = AddCompanionClass(decodeClass);
     }
   }
@@ -455,9 +455,9 @@ void CM2PolicyEngine::Evaluation::RemoveScalingOfLargeStreams(ModeSet* modes) co
   std::vector<StreamDescriptor> streams(CountStreams());
   if (!streams.empty()) registry_->CopyStreamEntries(streams);
   const bool isLarge = streams.empty()
-                           ? stream_->sourceWidth * stream_->sourceHeight > kStandardPixels
+                           ? stream_->sourceWidth * stream_->sourceHeight > kStandardStreamPixels
                            : std::ranges::any_of(streams, [](const StreamDescriptor& stream) {
-                               return stream.width * stream.height > kStandardPixels;
+                               return stream.width * stream.height > kStandardStreamPixels;
                              });
   if (isLarge) modes->scaling.modes = 0;
 }

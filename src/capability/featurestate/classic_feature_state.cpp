@@ -41,6 +41,7 @@ struct Stabilisation {
 Result ClassicFeatureState::Initialize(DeviceShell& shell) {
   BuildBlock();
   if (CreateRecords()) ChoosePowerRows(shell);
+  if (!HasRecords()) ROZ_LOG(kLogFeatureState);
   return kResultOk;
 }
 
@@ -291,7 +292,8 @@ UserChoices ClassicFeatureState::GetChoices() const {
       .falseContour = IsInForce(kRowFalseContour),
       .comprArtifRemov = IsInForce(kRowUpscaleArtifact),
       .colorStretch = StretchesColors(),
-      .superResolution = IsInForce(kRowSuperResolution) && !isSuperResolutionFull_,
+      .superResolution = IsUsable(kRowSuperResolution) && Value(kRowSuperResolution).enabled != 0 &&
+                         !isSuperResolutionFull_,
       .holisticAdaptivity = autoModes != 0,
       .chromaCorrector =
           settings_.GetValue(kSetting_ChromaCorrector_NA) == 0 && IsOn(kRowChromaCorrector),
