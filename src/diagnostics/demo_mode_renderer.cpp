@@ -65,7 +65,7 @@ bool DemoModeRenderer::IsActive(const VideoProcessor& main, const StreamDesc& re
   const bool splits =
       (form & kDemoSplitScreen) != 0 &&
       ((QueryFeature(*device_, FeatureId::ImageStabilization) & kStabilisation) == 0 ||
-       user == nullptr || !user->IsCameraShakeSideBySide());
+       user == nullptr || !user->GetChoices().shakeSideBySide);
   if (!splits && (form & kDemoFullScreen) == 0) return false;
 
   const SampleDesc* const sample =

@@ -50,8 +50,8 @@ class EventCore : public RecordingCore {
 
 class UserSettings : public FeatureState {
  public:
-  u32 powerFeatureSet = 0;
-  u32 GetPowerFeatureSet() const override { return powerFeatureSet; }
+  i32 powerFeatureSet = 0;
+  UserChoices GetChoices() const override { return {.powerFeatureSet = powerFeatureSet}; }
 };
 
 class Manager : public CapManager {

@@ -36,13 +36,13 @@ class ObedientCore : public CapCore {
   }
   Result UpdateCurrentModes(VideoDevice* device) override {
     const PlatformInfoProvider& provider = *device->platformInfoProvider;
-    hadColorOverride = provider.IsZelColorOverrideEnabled();
+    hadColorOverride = provider.GetUserChoices().colorOverride;
     ModeSet current;
-    current.denoise = {1, provider.IsZelDenoiseEnabled()};
+    current.denoise = {1, provider.GetUserChoices().denoise};
     ChangeDecisions([&](Decisions& decisions) { decisions.current = current; });
     return kResultOk;
   }
-  void ReadZelSettings(ModeSet* modes, const PlatformInfoProvider&) const override {
+  void ReadZelSettings(ModeSet* modes, const UserChoices&) const override {
     modes->deinterlacing = {4, true};
   }
 };

@@ -87,7 +87,7 @@ TEST_F(FeatureStates, TheSettingChoosesTheClassicKindOnlyWithOne) {
 TEST_F(FeatureStates, ClassicPublishesItsRowsAndReadsTheChoicesBack) {
   ClassicFeatureState state(settings());
   ASSERT_EQ(state.Initialize(*device.shell), kResultOk);
-  EXPECT_TRUE(state.IsDenoiseEnabled() == false);  // wanted, but nothing is available yet
+  EXPECT_TRUE(state.GetChoices().denoise == false);  // wanted, but nothing is available yet
   manager_->Allow([](ModeSet& modes) {
     modes.denoise = {1, true};
     modes.detailEnhancement = {1, true};
@@ -96,7 +96,7 @@ TEST_F(FeatureStates, ClassicPublishesItsRowsAndReadsTheChoicesBack) {
   ASSERT_EQ(state.PublishRecords(&device), kResultOk);
   EXPECT_EQ(SizesOf(kNames), std::vector<u32>{1220});
   EXPECT_EQ(SizesOf(kDescriptors), std::vector<u32>{9284});
-  EXPECT_TRUE(state.IsDenoiseEnabled());
+  EXPECT_TRUE(state.GetChoices().denoise);
   EXPECT_EQ(state.GetDescriptors()[kRowDeintMethod].allowedValues, 3u);
   EXPECT_EQ(state.GetDescriptors()[kRowDeintMethod].intValue, 2);
 
@@ -108,7 +108,7 @@ TEST_F(FeatureStates, ClassicPublishesItsRowsAndReadsTheChoicesBack) {
   ASSERT_EQ(state.RefreshFromKernel(&device), kResultOk);
   EXPECT_EQ(state.GetDetailStrength(), 100);  // the row's maximum
   EXPECT_EQ(state.GetDenoiseStrengthNormalized(), 1);
-  EXPECT_EQ(state.GetDeinterlaceMethod(), 3u);
+  EXPECT_EQ(state.GetChoices().deinterlacing, 3);
   EXPECT_EQ(state.GetFrameRateConversionStrength(), 0.5f);
 
   driver().Refuse(kRead);
@@ -180,13 +180,13 @@ TEST_F(FeatureStates, PresetsSetAllFilters) {
     EXPECT_EQ(state.GetDetailStrength(), c.detail) << c.choice << " " << c.level;
     EXPECT_EQ(state.GetBrightness(), c.brightness) << c.choice;
     EXPECT_FLOAT_EQ(state.GetContrast(), c.contrast) << c.choice;
-    EXPECT_EQ(state.IsCameraShakeEnabled(), c.isStabilised) << c.choice;
-    EXPECT_TRUE(state.IsInternetVideoEnabled());
+    EXPECT_EQ(state.GetChoices().imageStabilization, c.isStabilised) << c.choice;
+    EXPECT_TRUE(state.GetChoices().internetVideo);
   }
   Choice(kRowPreset).choice = 1;
   state.RefreshFromKernel(&device);
-  EXPECT_TRUE(state.IsDefaultColorSettings() && state.IsDefaultPresetSelected());
-  EXPECT_FALSE(state.IsInternetVideoEnabled());
+  EXPECT_TRUE(state.GetChoices().defaultColors && state.GetChoices().defaultPreset);
+  EXPECT_FALSE(state.GetChoices().internetVideo);
 }
 
 TEST_F(FeatureStates, NextIsSilentWhileTheBatteryChoiceStays) {
@@ -203,7 +203,7 @@ TEST_F(FeatureStates, NextIsSilentWhileTheBatteryChoiceStays) {
   state.RefreshFromKernel(&device);
   state.PublishRecords(&device);
   EXPECT_EQ(SizesOf(kDescriptors).size(), 3u);
-  EXPECT_EQ(state.GetPowerFeatureSet(), 2u);
+  EXPECT_EQ(state.GetChoices().powerFeatureSet, 2);
 
   state.AcknowledgeVideoProbe(&device);
   EXPECT_TRUE(SizesOf(kWrite).empty());

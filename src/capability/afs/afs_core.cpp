@@ -154,10 +154,10 @@ Result AFSCore::NotifyClockwellEvent(VideoDevice* device, u32) {
   return kResultOk;
 }
 
-void AFSCore::ReadZelSettings(ModeSet* modes, const PlatformInfoProvider& provider) const {
-  ReadUserChoices(provider, modes);
+void AFSCore::ReadZelSettings(ModeSet* modes, const UserChoices& choices) const {
+  ReadUserChoices(choices, modes);
   modes->decode1stStream.modes = 0;
-  modes->imageStabilization.modes = provider.IsZelCameraShakeStrong() ? 2 : 0;
+  modes->imageStabilization.modes = choices.strongStabilization ? 2 : 0;
   modes->MarkAllValid(false);
 }
 

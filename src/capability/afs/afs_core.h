@@ -27,7 +27,7 @@ class AFSCore : public CapCore {
   Result UpdateSupportedModes(VideoDevice*) override;
   Result UpdateAvailableModes(VideoDevice*) override;
   Result UpdateCurrentModes(VideoDevice*) override;
-  void ReadZelSettings(ModeSet*, const PlatformInfoProvider&) const override;
+  void ReadZelSettings(ModeSet*, const UserChoices&) const override;
 
   // --- Events and clocks
 

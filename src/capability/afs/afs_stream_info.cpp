@@ -164,7 +164,7 @@ Result AFSCore::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   changed |= StoreFurtherStreams(info);
   StoreScanOfStreams(info, streamsChanged);
 
-  const bool isOffByUser = !provider.IsZelVideoQualityOnDx11();
+  const bool isOffByUser = !provider.GetUserChoices().videoQualityOnDx11;
   changed |= isOffByUser != isQualityOffByUser_;
   isQualityOffByUser_ = isOffByUser;
   changed |= Store(isQualityOff_, info.anyMarkerB1 != 0, ROZ_TWEAK(" quality"));

@@ -40,9 +40,9 @@ u32 CM2Core::ChoosePerformanceLevel(VideoDevice* device, bool forceHigh) const {
   if (load.largeCount >= 2 && snapshot_.interlaced != 0) return kHighestLoad;
 
   const PlatformInfoProvider& provider = GetProvider(device);
+  const UserChoices choices = provider.GetUserChoices();
   const bool maySave = !forceHigh && !shell_->enginePower->IsEngineActive(device) &&
-                       provider.GetZelPowerFeatureSet() == 0 &&
-                       !provider.IsZelShakeDetectionEnabled();
+                       choices.powerFeatureSet == 0 && !choices.shakeDetection;
   if (!maySave) return kHeavyLoad;
   if (load.activeCount == 0) return kLightLoad;
   if (load.activeCount >= 2 || provider.GetSixtyHzNormalizedPixelCount() > kLargeDesktop) {

@@ -50,7 +50,7 @@ class CM2Core : public CapCore {
   Result UpdateStreamModes(VideoDevice*) override;
   void RequestReevaluation() override { isForced_ = true; }
   u32 GetStreamUnderlayRequest(VideoDevice*) override;
-  void ReadZelSettings(ModeSet*, const PlatformInfoProvider&) const override;
+  void ReadZelSettings(ModeSet*, const UserChoices&) const override;
 
   // --- Events
 

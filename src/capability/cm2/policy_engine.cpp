@@ -268,7 +268,7 @@ void CM2PolicyEngine::Downgrade(VideoDevice* device) {
   }
   ClearRecords();
   LoadRecords(provider);
-  if (!provider.IsZelColorOverrideEnabled()) FilterRecords(device, provider);
+  if (!provider.GetUserChoices().colorOverride) FilterRecords(device, provider);
 }
 
 // --- Filter

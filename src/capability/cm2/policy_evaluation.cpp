@@ -21,7 +21,7 @@ namespace {
 using Block = CapFeatureBlock;
 
 constexpr u32 kPcomUse = 0x08, kOtherUses = 0x67;
-constexpr u32 kStandardPixels = 442'368, kHighPixels = 2'088'960, kUltraPixels = 16'777'216;
+constexpr u32 kUltraPixels = 16'777'216;
 
 bool HasBits(u32 word, u32 bits) { return (word & bits) != 0; }
 
@@ -184,10 +184,10 @@ bool FitsPicture(const StreamSnapshot& stream, u32 pixels, const Block& features
   if (pixels == 0) return true;
   const bool isInterlaced = stream.interlaced != 0;
   u32 classes = isInterlaced ? 0 : kUltraHighDefinitionClass;
-  if (pixels <= kHighPixels) {
+  if (pixels <= kHighStreamPixels) {
     classes = kHighDefinitionClasses & (isInterlaced ? kInterlacedClasses : kProgressiveClasses);
   }
-  if (pixels <= kStandardPixels) {
+  if (pixels <= kStandardStreamPixels) {
     classes = isInterlaced ? kStandardInterlacedClasses : kStandardProgressiveClasses;
   }
   return HasBits(features.decode, classes);
@@ -209,7 +209,7 @@ bool FitsDecoders(const StreamSnapshot& stream, u32 pixels, const StreamRegistry
   }
   for (u32& decodeClass : classes) {
     decodeClass &= stream.interlaced != 0 ? kInterlacedClasses : kProgressiveClasses;
-    if (pixels != 0 && pixels <= kStandardPixels && !IsHighDefinition(decodeClass)) {
+    if (pixels != 0 && pixels <= kStandardStreamPixels && !IsHighDefinition(decodeClass)) {
       decodeClass = AddCompanionClass(decodeClass);
     }
   }
@@ -230,6 +230,7 @@ class CM2PolicyEngine::Evaluation {
       : displays_(displays),
         device_(device),
         provider_(device != nullptr ? device->platformInfoProvider.get() : nullptr),
+        choices_(provider_ != nullptr ? provider_->GetUserChoices() : UserChoices{}),
         user_(user),
         registry_(registry),
         stream_(stream) {}
@@ -248,7 +249,7 @@ class CM2PolicyEngine::Evaluation {
   bool MatchesExclusiveChoice(const CapFeatureRecord&) const;
   bool MatchesStabilisation(const CapFeatureRecord&, u32 choice) const;
   bool Passes(const CapFeatureRecord& record, const StreamSnapshot* stream, bool isRelaxed) const {
-    return provider_->IsZelColorOverrideEnabled() || FitsStreams(record, stream, isRelaxed);
+    return choices_.colorOverride || FitsStreams(record, stream, isRelaxed);
   }
   u32 CountStreams() const { return registry_ != nullptr ? registry_->GetStreamCount() : 0; }
   void RemoveScalingOfLargeStreams(ModeSet*) const;
@@ -256,6 +257,7 @@ class CM2PolicyEngine::Evaluation {
   const DisplaySnapshot& displays_;
   VideoDevice* const device_;
   const PlatformInfoProvider* const provider_;
+  const UserChoices choices_;
   const ModeSet* const user_;
   const StreamRegistry* const registry_;
   const StreamSnapshot* const stream_;
@@ -290,7 +292,7 @@ bool CM2PolicyEngine::Evaluation::FitsPower(u32 profile, bool isRelaxed) const {
   EnginePowerControl* const power = device_->shell->enginePower.get();
   if (power == nullptr || profile == kNoRequirement) return true;
   if (power->IsEngineActive(device_)) return profile == 1;
-  const i32 choice = provider_->GetZelPowerFeatureSet();
+  const i32 choice = choices_.powerFeatureSet;
   if (choice == 1) return profile == 2;
   if (choice == 2) return profile == 1;
   const CapManager* const manager = device_->shell->capManager.get();
@@ -453,9 +455,9 @@ void CM2PolicyEngine::Evaluation::RemoveScalingOfLargeStreams(ModeSet* modes) co
   std::vector<StreamDescriptor> streams(CountStreams());
   if (!streams.empty()) registry_->CopyStreamEntries(streams);
   const bool isLarge = streams.empty()
-                           ? stream_->sourceWidth * stream_->sourceHeight > kStandardPixels
+                           ? stream_->sourceWidth * stream_->sourceHeight > kStandardStreamPixels
                            : std::ranges::any_of(streams, [](const StreamDescriptor& stream) {
-                               return stream.width * stream.height > kStandardPixels;
+                               return stream.width * stream.height > kStandardStreamPixels;
                              });
   if (isLarge) modes->scaling.modes = 0;
 }

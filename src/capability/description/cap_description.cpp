@@ -154,7 +154,7 @@ void CapDescription::LimitByModel(const PlatformInfoProvider& provider) {
 Result CapDescription::EvaluatePipelines(const PlatformInfoProvider& provider) {
   enum : u32 { kSaving = 1, kBalanced = 2, kQuality = 3 };  // power policies
   const u32 policy = provider.GetPowerPolicy();
-  const bool asksClass = provider.GetZelPowerFeatureSet() == 2 || policy == kQuality;
+  const bool asksClass = provider.GetUserChoices().powerFeatureSet == 2 || policy == kQuality;
   Result lastResult = kResultOk;
   bool hasOne = pipelines_.empty();
   for (size_t i = 0; i < pipelines_.size(); ++i) {

@@ -41,6 +41,7 @@ struct Stabilisation {
 Result ClassicFeatureState::Initialize(DeviceShell& shell) {
   BuildBlock();
   if (CreateRecords()) ChoosePowerRows(shell);
+  if (!HasRecords()) ROZ_LOG(kLogFeatureState);
   return kResultOk;
 }
 
@@ -230,7 +231,7 @@ Result ClassicFeatureState::SendCapabilityBlock(VideoDevice& device) const {
 
   u32 block[16] = {64, 0x1E};
   block[3] = u32(available.Has(10)) << 4 | gated(15) << 6;
-  block[4] = u32(!IsColorStretchEnabled() && available.Has(5)) | gated(6) << 1 |
+  block[4] = u32(!StretchesColors() && available.Has(5)) | gated(6) << 1 |
              (isGated ? gated(8) << 2 : 0) | gated(14) << 3;
   block[5] = gated(16);
   block[6] = 1;
@@ -255,28 +256,85 @@ void ClassicFeatureState::SetCameraShakeMotionStatus(VideoDevice* device, u8 sta
 
 // --- Choices
 
-u32 ClassicFeatureState::GetColorRange() const {
-  return block_.dynamicRange <= 2 ? block_.dynamicRange : 0;
+UserChoices ClassicFeatureState::GetChoices() const {
+  const bool hasRecords = HasRecords();
+  const bool isStabilised = IsInForce(kRowCameraShake);
+  const i32 autoModes = GetAutoModes();
+  return {
+      .deinterlacing = GetDeinterlaceMethod(),
+      .colorRange = block_.dynamicRange <= 2 ? i32(block_.dynamicRange) : 0,
+      .demoMode = block_.demoMode <= 3 ? i32(block_.demoMode) : 0,
+      .powerFeatureSet = GetPowerFeatureSet(),
+      .autoModes = autoModes,
+      .secondPlane = i32(block_.settingsWord2),
+      .defaultColors = block_.isDefaultColor == 1,
+      .deinterlaceAutoDetect =
+          hasRecords ? IsOn(kRowDeintAutoDetect) : block_.deinterlaceMethod == kSettingUnset,
+      .pulldown = hasRecords ? IsOn(kRowDeintPullDown) : block_.pulldown == 1,
+      .denoise = IsSwitchOn(kRowDeNoise, kEnableDenoise) || IsInForce(kRowSRDeNoise),
+      .detailEnhancement =
+          IsSwitchOn(kRowEdgeEnhancement, kEnableDetail) || IsInForce(kRowSuperResolution),
+      .colorVibrance = IsSwitchOn(kRowColorVibrance, kEnableColorVibrance),
+      .fleshtoneEnhancement = HasEnableBit(kEnableFleshtone),
+      .dynamicContrast = IsSwitchOn(kRowDynamicContrast, kEnableDynamicContrast),
+      .lcdOverdrive = HasEnableBit(kEnableLcdOverdrive),
+      .staticGamma = HasEnableBit(kEnableStaticGamma),
+      .blueStretch = HasEnableBit(kEnableBlueStretch),
+      .colorOverride = HasEnableBit(kEnableColorOverride),
+      .mosquitoNR = IsSwitchOn(kRowMosquitoNoise, kEnableMosquitoNoise),
+      .deBlocking = IsSwitchOn(kRowDeBlocking, kEnableDeblocking),
+      .internetVideo = HasEnableBit(kEnableInternetVideo),
+      .imageStabilization = isStabilised,
+      .strongStabilization = isStabilised,
+      .shakeDetection = IsInForce(kRowCS2MvDect),
+      .shakeSideBySide = IsInForce(kRowCS2SideBySide),
+      .shakeLogo = IsInForce(kRowCS2DispLogo),
+      .falseContour = IsInForce(kRowFalseContour),
+      .comprArtifRemov = IsInForce(kRowUpscaleArtifact),
+      .colorStretch = StretchesColors(),
+      .superResolution = IsUsable(kRowSuperResolution) && Value(kRowSuperResolution).enabled != 0 &&
+                         !isSuperResolutionFull_,
+      .holisticAdaptivity = autoModes != 0,
+      .chromaCorrector =
+          settings_.GetValue(kSetting_ChromaCorrector_NA) == 0 && IsOn(kRowChromaCorrector),
+      .frameRateConv = IsInForce(kRowFrameRateConv),
+      .videoQualityOnDx11 =
+          IsOn(kRowVQOnDX11) && HasFlag(kRowVQOnDX11, FeatureDescriptor::kSupported),
+  };
 }
 
-u32 ClassicFeatureState::GetDemoMode() const { return block_.demoMode <= 3 ? block_.demoMode : 0; }
-
-u32 ClassicFeatureState::GetDeinterlaceMethod() const {
+i32 ClassicFeatureState::GetDeinterlaceMethod() const {
   const u32 choice = HasRecords() ? Value(kRowDeintMethod).choice & 0x3F : 0;
-  return choice != 0 ? u32(std::countr_zero(choice)) : 0;
+  return choice != 0 ? std::countr_zero(choice) : 0;
 }
 
-u32 ClassicFeatureState::GetPowerFeatureSet() const {
-  if (allFeaturesRow_ == kFeatureRowCount) {
-    ROZ_LOG(kLogFeatureState);
-    return 0;
-  }
+i32 ClassicFeatureState::GetPowerFeatureSet() const {
+  if (allFeaturesRow_ == kFeatureRowCount) return 0;
   if (IsInForce(allFeaturesRow_)) return 2;
   return IsInForce(steadyRow_) ? 1 : 0;
 }
 
+i32 ClassicFeatureState::GetAutoModes() const {
+  i32 modes = 0;
+  if (IsOn(kRowMosquitoNoise) && IsInForce(kRowAutomaticMNR)) modes |= UserChoices::kAutoMosquitoNR;
+  if ((IsOn(kRowDeNoise) && IsInForce(kRowAutomaticDN)) ||
+      (IsOn(kRowSRDeNoise) && IsInForce(kRowSRAutomaticDN))) {
+    modes |= UserChoices::kAutoDenoise;
+  }
+  if (IsOn(kRowDeBlocking) && IsInForce(kRowAutomaticDB)) modes |= UserChoices::kAutoDeBlocking;
+  return modes;
+}
+
+bool ClassicFeatureState::IsSwitchOn(u32 row, EnableBit withoutRecords) const {
+  return HasRecords() ? IsInForce(row) : HasEnableBit(withoutRecords);
+}
+
 bool ClassicFeatureState::UsesAdvancedColors() const {
   return settings_.GetValue(kSetting_ColorUseAdvancedControls) != 0;
+}
+
+bool ClassicFeatureState::StretchesColors() const {
+  return IsInForce(UsesAdvancedColors() ? kRowColorStretchAdv : kRowColorStretchStd);
 }
 
 // --- Strengths
@@ -330,74 +388,6 @@ void ClassicFeatureState::GetColorStretchPairs(f32 out[12]) const {
                                : f32(i32(settings_.GetValue(kSetting_ColorStretchAngle_DEF)));
     out[2 * pair + 1] = GetStrength(isAdvanced ? gainRow : u32(kRowColStretchGain));
   }
-}
-
-// --- Switches
-
-bool ClassicFeatureState::IsSwitchOn(u32 row, EnableBit withoutRecords) const {
-  return HasRecords() ? IsInForce(row) : HasEnableBit(withoutRecords);
-}
-
-bool ClassicFeatureState::IsDeinterlaceAutoDetect() const {
-  return HasRecords() ? IsOn(kRowDeintAutoDetect) : block_.deinterlaceMethod == kSettingUnset;
-}
-
-bool ClassicFeatureState::IsPulldownEnabled() const {
-  return HasRecords() ? IsOn(kRowDeintPullDown) : block_.pulldown == 1;
-}
-
-bool ClassicFeatureState::IsDenoiseEnabled() const {
-  return IsSwitchOn(kRowDeNoise, kEnableDenoise) || IsInForce(kRowSRDeNoise);
-}
-
-bool ClassicFeatureState::IsDetailEnhanceEnabled() const {
-  return IsSwitchOn(kRowEdgeEnhancement, kEnableDetail) || IsInForce(kRowSuperResolution);
-}
-
-bool ClassicFeatureState::IsColorVibranceEnabled() const {
-  return IsSwitchOn(kRowColorVibrance, kEnableColorVibrance);
-}
-
-bool ClassicFeatureState::IsDynamicContrastEnabled() const {
-  return IsSwitchOn(kRowDynamicContrast, kEnableDynamicContrast);
-}
-
-bool ClassicFeatureState::IsMosquitoNoiseRemovalEnabled() const {
-  return IsSwitchOn(kRowMosquitoNoise, kEnableMosquitoNoise);
-}
-
-bool ClassicFeatureState::IsAutoMosquitoNoiseRemoval() const {
-  return IsOn(kRowMosquitoNoise) && IsInForce(kRowAutomaticMNR);
-}
-
-bool ClassicFeatureState::IsDeblockingEnabled() const {
-  return IsSwitchOn(kRowDeBlocking, kEnableDeblocking);
-}
-
-bool ClassicFeatureState::IsAutoDeblocking() const {
-  return IsOn(kRowDeBlocking) && IsInForce(kRowAutomaticDB);
-}
-
-bool ClassicFeatureState::IsAutoDenoise() const {
-  return (IsOn(kRowDeNoise) && IsInForce(kRowAutomaticDN)) ||
-         (IsOn(kRowSRDeNoise) && IsInForce(kRowSRAutomaticDN));
-}
-
-bool ClassicFeatureState::IsColorStretchEnabled() const {
-  return IsInForce(UsesAdvancedColors() ? kRowColorStretchAdv : kRowColorStretchStd);
-}
-
-bool ClassicFeatureState::IsSuperResolutionEnabled() const {
-  return IsUsable(kRowSuperResolution) && Value(kRowSuperResolution).enabled != 0 &&
-         !isSuperResolutionFull_;
-}
-
-bool ClassicFeatureState::IsChromaCorrectorEnabled() const {
-  return settings_.GetValue(kSetting_ChromaCorrector_NA) == 0 && IsOn(kRowChromaCorrector);
-}
-
-bool ClassicFeatureState::IsVideoQualityOnDx11() const {
-  return IsOn(kRowVQOnDX11) && HasFlag(kRowVQOnDX11, FeatureDescriptor::kSupported);
 }
 
 }  // namespace roz

@@ -29,11 +29,7 @@ class ClassicFeatureState final : public RecordedFeatureState {
   Result PublishAll(VideoDevice*) override;
   void SetCameraShakeMotionStatus(VideoDevice*, u8 status) override;
 
-  u32 GetColorRange() const override;
-  u32 GetDemoMode() const override;
-  u32 GetDeinterlaceMethod() const override;
-  u32 GetPowerFeatureSet() const override;
-  u32 GetZelSettingsWord2() const override { return block_.settingsWord2; }
+  UserChoices GetChoices() const override;
   f32 GetBrightness() const override { return f32(block_.brightness); }
   f32 GetContrast() const override { return f32(block_.contrast) / 100; }
   f32 GetHue() const override { return f32(block_.hue) / 10; }
@@ -55,36 +51,6 @@ class ClassicFeatureState final : public RecordedFeatureState {
   f32 GetDeblockingStrength() const override;
   f32 GetStaticGamma() const override { return f32(block_.staticGamma); }
   void GetColorStretchPairs(f32 out[12]) const override;
-
-  bool IsDefaultColorSettings() const override { return block_.isDefaultColor == 1; }
-  bool IsDeinterlaceAutoDetect() const override;
-  bool IsPulldownEnabled() const override;
-  bool IsDenoiseEnabled() const override;
-  bool IsDetailEnhanceEnabled() const override;
-  bool IsColorVibranceEnabled() const override;
-  bool IsFleshtoneEnhanceEnabled() const override { return HasEnableBit(kEnableFleshtone); }
-  bool IsDynamicContrastEnabled() const override;
-  bool IsLcdOverdriveEnabled() const override { return HasEnableBit(kEnableLcdOverdrive); }
-  bool IsStaticGammaEnabled() const override { return HasEnableBit(kEnableStaticGamma); }
-  bool IsBlueStretchEnabled() const override { return HasEnableBit(kEnableBlueStretch); }
-  bool IsColorOverrideEnabled() const override { return HasEnableBit(kEnableColorOverride); }
-  bool IsMosquitoNoiseRemovalEnabled() const override;
-  bool IsAutoMosquitoNoiseRemoval() const override;
-  bool IsDeblockingEnabled() const override;
-  bool IsAutoDeblocking() const override;
-  bool IsInternetVideoEnabled() const override { return HasEnableBit(kEnableInternetVideo); }
-  bool IsCameraShakeEnabled() const override { return IsInForce(kRowCameraShake); }
-  bool IsCameraShakeSideBySide() const override { return IsInForce(kRowCS2SideBySide); }
-  bool IsCameraShakeLogoShown() const override { return IsInForce(kRowCS2DispLogo); }
-  bool IsCameraShakeMotionDetect() const override { return IsInForce(kRowCS2MvDect); }
-  bool IsFalseContourEnabled() const override { return IsInForce(kRowFalseContour); }
-  bool IsUpscaleArtifactEnabled() const override { return IsInForce(kRowUpscaleArtifact); }
-  bool IsAutoDenoise() const override;
-  bool IsColorStretchEnabled() const override;
-  bool IsSuperResolutionEnabled() const override;
-  bool IsChromaCorrectorEnabled() const override;
-  bool IsFrameRateConversionEnabled() const override { return IsInForce(kRowFrameRateConv); }
-  bool IsVideoQualityOnDx11() const override;
 
  private:
   enum EnableBit : u32 {
@@ -117,7 +83,11 @@ class ClassicFeatureState final : public RecordedFeatureState {
 
   bool HasEnableBit(EnableBit bit) const { return (block_.enableBits >> bit & 1) != 0; }
   bool IsSwitchOn(u32 row, EnableBit withoutRecords) const;
+  i32 GetDeinterlaceMethod() const;
+  i32 GetPowerFeatureSet() const;
+  i32 GetAutoModes() const;
   bool UsesAdvancedColors() const;
+  bool StretchesColors() const;
   f32 GetStrength(u32 row) const;  // within the row's range
 
   // The two switches for all features on battery, and for stabilised video only.

@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 
+#include "capability/featurestate/user_choices.h"
 #include "core/forward.h"
 #include "core/registry/notification_receiver.h"
 #include "core/root_object.h"
@@ -62,13 +63,10 @@ class FeatureState : public NotificationReceiver {
   virtual void ApplyDesktopColorAdjustments(VideoDevice*) {}
   virtual void SetCameraShakeMotionStatus(VideoDevice*, u8 /*status*/) {}
 
-  // --- Choices and strengths
+  virtual UserChoices GetChoices() const { return {}; }
 
-  virtual u32 GetColorRange() const { return 0; }
-  virtual u32 GetDemoMode() const { return 0; }
-  virtual u32 GetDeinterlaceMethod() const { return 0; }
-  virtual u32 GetPowerFeatureSet() const { return 0; }
-  virtual u32 GetZelSettingsWord2() const { return 0; }
+  // --- Strengths
+
   virtual f32 GetBrightness() const { return 0; }
   virtual f32 GetContrast() const { return 0; }
   virtual f32 GetHue() const { return 0; }
@@ -99,42 +97,6 @@ class FeatureState : public NotificationReceiver {
   f32 GetMosquitoNoiseStrengthNormalized() const;
   f32 GetDeblockingStrengthNormalized() const;
   f32 GetStaticGammaNormalized() const;
-
-  // --- Switches
-
-  virtual bool IsDefaultColorSettings() const { return false; }
-  virtual bool IsDefaultPresetSelected() const { return false; }
-  virtual bool IsDeinterlaceAutoDetect() const { return false; }
-  virtual bool IsPulldownEnabled() const { return false; }
-  virtual bool IsDenoiseEnabled() const { return false; }
-  virtual bool IsDetailEnhanceEnabled() const { return false; }
-  virtual bool IsColorVibranceEnabled() const { return false; }
-  virtual bool IsFleshtoneEnhanceEnabled() const { return false; }
-  virtual bool IsDynamicContrastEnabled() const { return false; }
-  virtual bool IsLcdOverdriveEnabled() const { return false; }
-  virtual bool IsStaticGammaEnabled() const { return false; }
-  virtual bool IsBlueStretchEnabled() const { return false; }
-  virtual bool IsColorOverrideEnabled() const { return false; }
-  virtual bool IsMosquitoNoiseRemovalEnabled() const { return false; }
-  virtual bool IsAutoMosquitoNoiseRemoval() const { return false; }
-  virtual bool IsDeblockingEnabled() const { return false; }
-  virtual bool IsAutoDeblocking() const { return false; }
-  virtual bool IsInternetVideoEnabled() const { return false; }
-  virtual bool IsCameraShakeEnabled() const { return false; }
-  virtual bool IsCameraShakeSideBySide() const { return false; }
-  virtual bool IsCameraShakeLogoShown() const { return false; }
-  virtual bool IsCameraShakeMotionDetect() const { return false; }
-  virtual bool IsFalseContourEnabled() const { return false; }
-  virtual bool IsUpscaleArtifactEnabled() const { return false; }
-  virtual bool IsAutoDenoise() const { return false; }
-  virtual bool IsColorStretchEnabled() const { return false; }
-  virtual bool IsSuperResolutionEnabled() const { return false; }
-  virtual bool IsChromaCorrectorEnabled() const { return false; }
-  virtual bool IsFrameRateConversionEnabled() const { return false; }
-  virtual bool IsAnyAutoFeatureEnabled() const {
-    return IsAutoMosquitoNoiseRemoval() || IsAutoDenoise() || IsAutoDeblocking();
-  }
-  virtual bool IsVideoQualityOnDx11() const { return false; }
 };
 
 // The one that the settings name; null when there is no memory.

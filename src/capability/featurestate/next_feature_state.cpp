@@ -236,12 +236,37 @@ void NextFeatureState::ApplyColor(const ColorLevel& level) {
 
 // --- Choices
 
-u32 NextFeatureState::GetColorRange() const {
-  return u32(block_.dynamicRange) <= 2 ? u32(block_.dynamicRange) : 0;
-}
-
-bool NextFeatureState::IsDefaultPresetSelected() const {
-  return HasRecords() && Value(kRowPreset).choice == kDefaultPreset;
+UserChoices NextFeatureState::GetChoices() const {
+  const bool isStabilised = block_.stabilisationOn != 0;
+  return {
+      .deinterlacing = i32(block_.deinterlaceMethod),
+      .colorRange = u32(block_.dynamicRange) <= 2 ? block_.dynamicRange : 0,
+      .demoMode = block_.demoModeOn != 0,
+      .powerFeatureSet = block_.allFeaturesOnBattery != 0 ? 2 : 0,
+      .defaultColors = block_.isDefaultColor != 0,
+      .defaultPreset = HasRecords() && Value(kRowPreset).choice == kDefaultPreset,
+      .deinterlaceAutoDetect = block_.deinterlaceAutoDetect != 0,
+      .pulldown = block_.pulldownOn != 0,
+      .denoise = block_.denoiseOn != 0,
+      .detailEnhancement = block_.detailOn != 0,
+      .colorVibrance = block_.colorVibranceOn != 0,
+      .fleshtoneEnhancement = block_.fleshtoneOn != 0,
+      .dynamicContrast = block_.dynamicContrastOn != 0,
+      .lcdOverdrive = block_.lcdOverdriveOn != 0,
+      .staticGamma = block_.staticGammaOn != 0,
+      .blueStretch = block_.blueStretchOn != 0,
+      .colorOverride = block_.overridesColor != 0,
+      .mosquitoNR = block_.mosquitoNoiseOn != 0,
+      .deBlocking = block_.deblockingOn != 0,
+      .internetVideo = block_.internetVideo != 0,
+      .imageStabilization = isStabilised,
+      .strongStabilization = isStabilised,
+      .falseContour = block_.falseContourOn != 0,
+      .colorStretch = block_.colorStretchOn != 0,
+      .superResolution = block_.superResolutionOn != 0,
+      .frameRateConv = block_.frameRateConversionOn != 0,
+      .videoQualityOnDx11 = block_.videoQualityOnDx11 != 0,
+  };
 }
 
 void NextFeatureState::GetColorStretchPairs(f32 out[12]) const {

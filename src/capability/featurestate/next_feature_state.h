@@ -64,10 +64,7 @@ class NextFeatureState final : public RecordedFeatureState {
   void AcknowledgeVideoProbe(VideoDevice*) override;
   void ApplyDesktopColorAdjustments(VideoDevice*) override;
 
-  u32 GetColorRange() const override;
-  u32 GetDemoMode() const override { return block_.demoModeOn != 0; }
-  u32 GetDeinterlaceMethod() const override { return block_.deinterlaceMethod; }
-  u32 GetPowerFeatureSet() const override { return block_.allFeaturesOnBattery != 0 ? 2 : 0; }
+  UserChoices GetChoices() const override;
   f32 GetBrightness() const override { return block_.brightness; }
   f32 GetContrast() const override { return block_.contrast / 100; }
   f32 GetHue() const override { return block_.hue / 10; }
@@ -87,29 +84,6 @@ class NextFeatureState final : public RecordedFeatureState {
   f32 GetMosquitoNoiseStrength() const override { return f32(block_.mosquitoNoiseStrength); }
   f32 GetStaticGamma() const override { return 100; }
   void GetColorStretchPairs(f32 out[12]) const override;
-
-  bool IsDefaultColorSettings() const override { return block_.isDefaultColor != 0; }
-  bool IsDefaultPresetSelected() const override;
-  bool IsDeinterlaceAutoDetect() const override { return block_.deinterlaceAutoDetect != 0; }
-  bool IsPulldownEnabled() const override { return block_.pulldownOn != 0; }
-  bool IsDenoiseEnabled() const override { return block_.denoiseOn != 0; }
-  bool IsDetailEnhanceEnabled() const override { return block_.detailOn != 0; }
-  bool IsColorVibranceEnabled() const override { return block_.colorVibranceOn != 0; }
-  bool IsFleshtoneEnhanceEnabled() const override { return block_.fleshtoneOn != 0; }
-  bool IsDynamicContrastEnabled() const override { return block_.dynamicContrastOn != 0; }
-  bool IsLcdOverdriveEnabled() const override { return block_.lcdOverdriveOn != 0; }
-  bool IsStaticGammaEnabled() const override { return block_.staticGammaOn != 0; }
-  bool IsBlueStretchEnabled() const override { return block_.blueStretchOn != 0; }
-  bool IsColorOverrideEnabled() const override { return block_.overridesColor != 0; }
-  bool IsMosquitoNoiseRemovalEnabled() const override { return block_.mosquitoNoiseOn != 0; }
-  bool IsDeblockingEnabled() const override { return block_.deblockingOn != 0; }
-  bool IsInternetVideoEnabled() const override { return block_.internetVideo != 0; }
-  bool IsCameraShakeEnabled() const override { return block_.stabilisationOn != 0; }
-  bool IsFalseContourEnabled() const override { return block_.falseContourOn != 0; }
-  bool IsColorStretchEnabled() const override { return block_.colorStretchOn != 0; }
-  bool IsSuperResolutionEnabled() const override { return block_.superResolutionOn != 0; }
-  bool IsFrameRateConversionEnabled() const override { return block_.frameRateConversionOn != 0; }
-  bool IsVideoQualityOnDx11() const override { return block_.videoQualityOnDx11 != 0; }
 
  private:
   void BuildDescriptor(u32 row, FeatureDescriptor*) const override;

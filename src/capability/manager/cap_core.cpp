@@ -89,7 +89,7 @@ bool CapCore::IsVideoQualityAllowed(VideoDevice* device) {
   if (device == nullptr || isQualityOff_) return false;
   if (i32(device->GetSettingValue(kSetting_Cm_DisableVQOnDX11)) > 0) return false;
   return !isDx11Active_ || device->GetSettingValue(kSetting_Cm_EnableCMOnDX11) == 1 ||
-         GetProvider(device).IsZelVideoQualityOnDx11();
+         GetProvider(device).GetUserChoices().videoQualityOnDx11;
 }
 
 void CapCore::RemoveVideoProcessor() {
@@ -248,7 +248,7 @@ void CapCore::DescribeState(VideoDevice* device, CoreReport& report) const {
   report.modes[kBlockPcomAvailable] = report.modes[kBlockNonPcomAvailable] = available;
   report.modes[kBlockAllAvailable] = available;
   report.modes[kBlockCurrent] = decisions_.current;
-  ReadZelSettings(&report.modes[kBlockZelSettings].emplace(), GetProvider(device));
+  ReadZelSettings(&report.modes[kBlockZelSettings].emplace(), GetProvider(device).GetUserChoices());
 }
 
 }  // namespace roz

@@ -235,8 +235,9 @@ void CapManager::NotifyDeviceInitialized(VideoDevice* device) {
   CapCore* const core = GetCoreForEvents();
   if (core == nullptr) return;
   const PlatformInfoProvider& provider = *device->platformInfoProvider;
-  overridesColor_ = provider.IsZelColorOverrideEnabled();
-  powerFeatureSet_ = provider.GetZelPowerFeatureSet();
+  const UserChoices choices = provider.GetUserChoices();
+  overridesColor_ = choices.colorOverride;
+  powerFeatureSet_ = choices.powerFeatureSet;
   core->ReloadCapabilities(device);
   core->UpdateSupportedModes(device);
   core->UpdateAvailableModes(device);
@@ -246,12 +247,10 @@ void CapManager::NotifyDeviceInitialized(VideoDevice* device) {
 void CapManager::NotifyZelEvent(VideoDevice* device) {
   CapCore* const core = GetCoreForEvents();
   if (core == nullptr) return;
-  const PlatformInfoProvider& provider = *device->platformInfoProvider;
-  const bool overridesColor = provider.IsZelColorOverrideEnabled();
-  const i32 powerFeatureSet = provider.GetZelPowerFeatureSet();
-  if (overridesColor != overridesColor_ || powerFeatureSet != powerFeatureSet_) {
-    overridesColor_ = overridesColor;
-    powerFeatureSet_ = powerFeatureSet;
+  const UserChoices choices = device->platformInfoProvider->GetUserChoices();
+  if (choices.colorOverride != overridesColor_ || choices.powerFeatureSet != powerFeatureSet_) {
+    overridesColor_ = choices.colorOverride;
+    powerFeatureSet_ = choices.powerFeatureSet;
     core->ReloadPolicy();
     core->ReloadCapabilities(device);
   }

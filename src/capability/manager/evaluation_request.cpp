@@ -31,17 +31,21 @@ struct Parameter {
   Answer answer = nullptr;
 };
 
-template <bool (FeatureState::*query)() const>
+template <bool UserChoices::*choice>
 f32 Ask(const FeatureState& state) {
-  return (state.*query)() ? 1 : 0;
+  return state.GetChoices().*choice ? 1 : 0;
 }
 template <f32 (FeatureState::*query)() const>
 f32 Ask(const FeatureState& state) {
   return (state.*query)();
 }
-template <u32 powerSet>
+template <UserChoices::AutoMode mode>
+f32 IsAutomatic(const FeatureState& state) {
+  return (state.GetChoices().autoModes & mode) != 0;
+}
+template <i32 powerSet>
 f32 IsPowerSet(const FeatureState& state) {
-  return state.GetPowerFeatureSet() == powerSet;
+  return state.GetChoices().powerFeatureSet == powerSet;
 }
 template <u32 word>
 f32 GetColorPair(const FeatureState& state) {
@@ -54,43 +58,43 @@ constexpr u8 kFloat = Entry::kFloat, kChoice = Entry::kChoice, kSwitch = Entry::
 
 using State = FeatureState;
 constexpr Parameter kParameters[] = {  // by row of the feature table
-    {29, 44, kSwitch, kQuery, Ask<&State::IsSuperResolutionEnabled>},
+    {29, 44, kSwitch, kQuery, Ask<&UserChoices::superResolution>},
     {29, 45, kFloat, kQuery, Ask<&State::GetSuperResolutionDetailStrength>},
     {29, 46, kSwitch, kRecordSwitch},
     {29, 47, kSwitch, kRecordSwitch},
     {29, 48, kFloat, kRecordFloat},
-    {22, 0, kSwitch, kQuery, Ask<&State::IsCameraShakeEnabled>},
+    {22, 0, kSwitch, kQuery, Ask<&UserChoices::imageStabilization>},
     {22, 1, kFloat, kQuery, Ask<&State::GetCameraShakeStrength>},
     {22, 2, kFloat, kQuery, Ask<&State::GetCameraShakeDelay>},
     {22, 3, kFloat, kQuery, Ask<&State::GetCameraShakeZoom>},
     {22, 4, kChoice, kRecordChoice},
-    {22, 5, kSwitch, kQuery, Ask<&State::IsCameraShakeSideBySide>},
-    {22, 6, kSwitch, kQuery, Ask<&State::IsCameraShakeLogoShown>},
-    {23, 7, kSwitch, kQuery, Ask<&State::IsCameraShakeMotionDetect>},
+    {22, 5, kSwitch, kQuery, Ask<&UserChoices::shakeSideBySide>},
+    {22, 6, kSwitch, kQuery, Ask<&UserChoices::shakeLogo>},
+    {23, 7, kSwitch, kQuery, Ask<&UserChoices::shakeDetection>},
     {22, 10, kSwitch, kRecordWord},
     {25, 8, kSwitch, kQuery, IsPowerSet<2>},
     {25, 9, kSwitch, kQuery, IsPowerSet<1>},
-    {4, 23, kSwitch, kQuery, Ask<&State::IsDetailEnhanceEnabled>},
+    {4, 23, kSwitch, kQuery, Ask<&UserChoices::detailEnhancement>},
     {4, 24, kFloat, kScaled, Ask<&State::GetDetailStrengthNormalized>},
-    {2, 14, kSwitch, kQuery, Ask<&State::IsDenoiseEnabled>},
-    {2, 15, kSwitch, kQuery, Ask<&State::IsAutoDenoise>},
+    {2, 14, kSwitch, kQuery, Ask<&UserChoices::denoise>},
+    {2, 15, kSwitch, kQuery, IsAutomatic<UserChoices::kAutoDenoise>},
     {2, 16, kFloat, kScaled, Ask<&State::GetDenoiseStrengthNormalized>},
-    {18, 11, kSwitch, kQuery, Ask<&State::IsMosquitoNoiseRemovalEnabled>},
-    {18, 12, kSwitch, kQuery, Ask<&State::IsAutoMosquitoNoiseRemoval>},
+    {18, 11, kSwitch, kQuery, Ask<&UserChoices::mosquitoNR>},
+    {18, 12, kSwitch, kQuery, IsAutomatic<UserChoices::kAutoMosquitoNR>},
     {18, 13, kFloat, kScaled, Ask<&State::GetMosquitoNoiseStrengthNormalized>},
-    {19, 17, kSwitch, kQuery, Ask<&State::IsDeblockingEnabled>},
-    {19, 18, kSwitch, kQuery, Ask<&State::IsAutoDeblocking>},
+    {19, 17, kSwitch, kQuery, Ask<&UserChoices::deBlocking>},
+    {19, 18, kSwitch, kQuery, IsAutomatic<UserChoices::kAutoDeBlocking>},
     {19, 19, kFloat, kScaled, Ask<&State::GetDeblockingStrengthNormalized>},
-    {24, 41, kSwitch, kQuery, Ask<&State::IsFalseContourEnabled>},
+    {24, 41, kSwitch, kQuery, Ask<&UserChoices::falseContour>},
     {24, 42, kFloat, kQuery, Ask<&State::GetFalseContourStrength>},
-    {7, 25, kSwitch, kQuery, Ask<&State::IsDynamicContrastEnabled>},
-    {9, 43, kSwitch, kQuery, Ask<&State::IsUpscaleArtifactEnabled>},
-    {1, 20, kSwitch, kQuery, Ask<&State::IsDeinterlaceAutoDetect>},
+    {7, 25, kSwitch, kQuery, Ask<&UserChoices::dynamicContrast>},
+    {9, 43, kSwitch, kQuery, Ask<&UserChoices::comprArtifRemov>},
+    {1, 20, kSwitch, kQuery, Ask<&UserChoices::deinterlaceAutoDetect>},
     {1, 21, kChoice, kRecordChoice},
-    {3, 22, kSwitch, kQuery, Ask<&State::IsPulldownEnabled>},
-    {0, 49, kSwitch, kQuery, Ask<&State::IsColorOverrideEnabled>},
-    {0, 50, kSwitch, kQuery, Ask<&State::IsInternetVideoEnabled>},
-    {0, 51, kSwitch, kQuery, Ask<&State::IsVideoQualityOnDx11>},
+    {3, 22, kSwitch, kQuery, Ask<&UserChoices::pulldown>},
+    {0, 49, kSwitch, kQuery, Ask<&UserChoices::colorOverride>},
+    {0, 50, kSwitch, kQuery, Ask<&UserChoices::internetVideo>},
+    {0, 51, kSwitch, kQuery, Ask<&UserChoices::videoQualityOnDx11>},
     {30, 26, kSwitch, kRecordSwitch},
     {30, 27, kFloat, kQuery, GetColorPair<1>},
     {30, 28, kFloat, kQuery, GetColorPair<0>},
@@ -106,7 +110,7 @@ constexpr Parameter kParameters[] = {  // by row of the feature table
     {30, 38, kFloat, kQuery, GetColorPair<10>},
     {30, 39, kSwitch, kRecordSwitch},
     {30, 40, kFloat, kQuery, GetColorPair<1>},
-    {5, 52, kSwitch, kQuery, Ask<&State::IsColorVibranceEnabled>},
+    {5, 52, kSwitch, kQuery, Ask<&UserChoices::colorVibrance>},
     {5, 53, kFloat, kQuery, Ask<&State::GetColorVibranceStrengthNormalized>}};
 
 u32 GetValue(const Parameter& parameter, const FeatureState& state,
@@ -227,8 +231,8 @@ Result EvaluateStream(VideoDevice* device, CapManager& manager, bool overridesCo
       auto provider =
           std::make_unique<CachedPlatformInfoProvider>(*device->shell, core.GetAllSupportedModes());
       provider->Attach(device);
-      provider->colorOverride = overridesColors;
-      provider->videoQualityOnDx11 = true;
+      provider->choices.colorOverride = overridesColors;
+      provider->choices.videoQualityOnDx11 = true;
       std::unique_ptr<PlatformInfoProvider> usual = std::move(device->platformInfoProvider);
       if (usual == nullptr) ROZ_LOG(kLogDevice);
       device->platformInfoProvider = std::move(provider);
@@ -264,7 +268,7 @@ Result EvaluateCapabilityRequest(VideoDevice* device, u32 question,
     modes = core->GetAllSupportedModes();
   } else if (question == kQuestionChosen) {
     const ManagerLock lock(*manager);
-    core->ReadZelSettings(&modes, *device->platformInfoProvider);
+    core->ReadZelSettings(&modes, device->platformInfoProvider->GetUserChoices());
   } else {
     if (payload->reserved != 0) return kResultFailed;
     const Result result = EvaluateStream(device, *manager, question == kQuestionForStreamOverridden,

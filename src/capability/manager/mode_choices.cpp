@@ -2,7 +2,6 @@
 
 #include <iterator>
 
-#include "capability/platform/platform_info_provider.h"
 #include "core/settings/driver_settings.h"
 
 namespace roz {
@@ -49,29 +48,27 @@ constexpr FeatureSettings kFeatureSettings[] = {
 #undef ROW
 #undef ROW_FOR_RECORDS
 
-using Provider = PlatformInfoProvider;
-
 struct Switch {
   FeatureEntry ModeSet::*feature;
-  bool (Provider::*isOn)() const;
+  bool UserChoices::*isOn;
   u32 modes;  // when on
 };
 
 constexpr Switch kSwitches[] = {
-    {&ModeSet::colorVibrance, &Provider::IsZelColorVibranceEnabled, 1},
-    {&ModeSet::fleshtoneEnhancement, &Provider::IsZelFleshtoneEnhanceEnabled, 1},
-    {&ModeSet::blueStretch, &Provider::IsZelBlueStretchEnabled, 1},
-    {&ModeSet::colorStretch, &Provider::IsZelColorStretchEnabled, 1},
-    {&ModeSet::staticGamma, &Provider::IsZelStaticGammaEnabled, 1},
-    {&ModeSet::dynamicContrast, &Provider::IsZelDynamicContrastEnabled, 7},
-    {&ModeSet::detailEnhancement, &Provider::IsZelDetailEnhanceEnabled, 0x17},
-    {&ModeSet::denoise, &Provider::IsZelDenoiseEnabled, 7},
-    {&ModeSet::mosquitoNR, &Provider::IsZelMosquitoNrEnabled, 3},
-    {&ModeSet::falseContour, &Provider::IsZelFalseContourEnabled, 3},
-    {&ModeSet::deBlocking, &Provider::IsZelDeblockEnabled, 1},
-    {&ModeSet::comprArtifRemov, &Provider::IsZelUpscaleArtifactEnabled, 1},
-    {&ModeSet::shakeDetection, &Provider::IsZelShakeDetectionEnabled, 1},
-    {&ModeSet::lcdOverdrive, &Provider::IsZelLcdOverdriveEnabled, 1},
+    {&ModeSet::colorVibrance, &UserChoices::colorVibrance, 1},
+    {&ModeSet::fleshtoneEnhancement, &UserChoices::fleshtoneEnhancement, 1},
+    {&ModeSet::blueStretch, &UserChoices::blueStretch, 1},
+    {&ModeSet::colorStretch, &UserChoices::colorStretch, 1},
+    {&ModeSet::staticGamma, &UserChoices::staticGamma, 1},
+    {&ModeSet::dynamicContrast, &UserChoices::dynamicContrast, 7},
+    {&ModeSet::detailEnhancement, &UserChoices::detailEnhancement, 0x17},
+    {&ModeSet::denoise, &UserChoices::denoise, 7},
+    {&ModeSet::mosquitoNR, &UserChoices::mosquitoNR, 3},
+    {&ModeSet::falseContour, &UserChoices::falseContour, 3},
+    {&ModeSet::deBlocking, &UserChoices::deBlocking, 1},
+    {&ModeSet::comprArtifRemov, &UserChoices::comprArtifRemov, 1},
+    {&ModeSet::shakeDetection, &UserChoices::shakeDetection, 1},
+    {&ModeSet::lcdOverdrive, &UserChoices::lcdOverdrive, 1},
 };
 
 }  // namespace
@@ -94,28 +91,28 @@ void ApplyCompositionLimits(const DriverSettings& settings, ModeSet* modes) {
   }
 }
 
-void ReadUserChoices(const PlatformInfoProvider& provider, ModeSet* modes) {
+void ReadUserChoices(const UserChoices& choices, ModeSet* modes) {
   constexpr u32 kDeinterlacing[] = {0, 1, 2, 4, 8, 0x40};  // by the user's choice
   constexpr i32 kFirstAdvanced = 3;
   constexpr i32 kDeinterlacingCount = std::size(kDeinterlacing);
   bool isAdvanced = true;
-  if (!provider.IsZelDeinterlaceAutoDetect()) {
-    const i32 choice = provider.GetZelDeinterlaceMode();
+  if (!choices.deinterlaceAutoDetect) {
+    const i32 choice = choices.deinterlacing;
     const bool isKnown = choice >= 0 && choice < kDeinterlacingCount;
     if (isKnown) modes->deinterlacing = {kDeinterlacing[choice], true};
     isAdvanced = isKnown && choice >= kFirstAdvanced;
   }
-  modes->pulldown = {provider.IsZelPulldownEnabled() && isAdvanced, true};
+  modes->pulldown = {choices.pulldown && isAdvanced, true};
 
   for (const Switch& row : kSwitches) {
-    modes->*row.feature = {(provider.*row.isOn)() ? row.modes : 0, true};
+    modes->*row.feature = {choices.*row.isOn ? row.modes : 0, true};
   }
-  modes->colorRange = {provider.GetZelColorRange() != 0, true};
+  modes->colorRange = {choices.colorRange != 0, true};
   modes->frameRateConv.valid = true;
-  if (provider.IsZelFrameRateConvEnabled()) modes->frameRateConv.modes = 2;
+  if (choices.frameRateConv) modes->frameRateConv.modes = 2;
 
   constexpr u32 kDemoModes[] = {0, 2, 0, 1};  // full screen is 1, split screen 2
-  const u32 demoMode = u32(provider.GetZelDemoMode());
+  const u32 demoMode = u32(choices.demoMode);
   modes->demoMode.valid = demoMode < std::size(kDemoModes);
   if (modes->demoMode.valid) modes->demoMode.modes = kDemoModes[demoMode];
 }

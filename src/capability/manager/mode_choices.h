@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "capability/featurestate/user_choices.h"
 #include "capability/manager/mode_set.h"
 #include "core/forward.h"
 #include "core/settings/setting_ids.h"
@@ -23,7 +24,7 @@ void ApplyCompositionLimits(const DriverSettings&, ModeSet*);
 
 // The user's switches as modes, marked valid. Stabilisation and what not every core knows are left
 // to the caller, and so is frame-rate conversion that is off.
-void ReadUserChoices(const PlatformInfoProvider&, ModeSet*);
+void ReadUserChoices(const UserChoices&, ModeSet*);
 
 // Deinterlacing modes are bits; a better one includes all below it.
 inline constexpr u32 kAdvancedDeinterlacing = 0x4C;

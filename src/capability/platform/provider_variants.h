@@ -20,44 +20,14 @@ class ReferencePlatformInfoProvider : public PlatformInfoProvider {
   bool IsDwmCompositionEnabled() const override { return false; }
 };
 
-// Answers what the user chose from a mode set, so that a core can be asked "what if".
+// Takes a mode set for what the user chose, so that a core can be asked "what if".
 class CachedPlatformInfoProvider : public PlatformInfoProvider {
  public:
-  CachedPlatformInfoProvider(DeviceShell& shell, const ModeSet& chosen)
-      : PlatformInfoProvider(shell), modes(chosen) {}
+  CachedPlatformInfoProvider(DeviceShell& shell, const ModeSet& modes);
 
-  ModeSet modes;
-  bool deinterlaceAutoDetect = false;
-  bool colorOverride = false;
-  bool internetVideo = false;
-  bool videoQualityOnDx11 = false;
+  UserChoices GetUserChoices() const override { return choices; }
 
-  i32 GetZelDeinterlaceMode() const override;
-  i32 GetZelColorRange() const override;
-  i32 GetZelDemoMode() const override;
-  bool IsZelDeinterlaceAutoDetect() const override { return deinterlaceAutoDetect; }
-  bool IsZelPulldownEnabled() const override;
-  bool IsZelDenoiseEnabled() const override;
-  bool IsZelDetailEnhanceEnabled() const override;
-  bool IsZelColorVibranceEnabled() const override;
-  bool IsZelFleshtoneEnhanceEnabled() const override;
-  bool IsZelDynamicContrastEnabled() const override;
-  bool IsZelLcdOverdriveEnabled() const override;
-  bool IsZelStaticGammaEnabled() const override;
-  bool IsZelBlueStretchEnabled() const override;
-  bool IsZelColorOverrideEnabled() const override { return colorOverride; }
-  bool IsZelMosquitoNrEnabled() const override;
-  bool IsZelDeblockEnabled() const override;
-  bool IsZelInternetVideoEnabled() const override { return internetVideo; }
-  bool IsZelCameraShakeEnabled() const override;
-  bool IsZelCameraShakeStrong() const override;
-  bool IsZelShakeDetectionEnabled() const override;
-  bool IsZelFalseContourEnabled() const override;
-  bool IsZelColorStretchEnabled() const override;
-  bool IsZelSuperResolutionEnabled() const override;
-  bool IsZelHolisticAdaptivityEnabled() const override;
-  bool IsZelVideoQualityOnDx11() const override { return videoQualityOnDx11; }
-  bool IsZelFrameRateConvEnabled() const override;
+  UserChoices choices;  // the user's own where no mode tells
 };
 
 }  // namespace roz

@@ -185,7 +185,7 @@ void FillSystem(const PlatformInfoProvider& provider, StateRecord* record) {
   record->servicePack = u8(servicePack);
   record->cpuCoresNum = u8(provider.GetCpuCoreCount());
   record->isOrxCPU = provider.IsOrxCpu();
-  record->isEnforceSmoothPlayback = !provider.IsZelColorOverrideEnabled();
+  record->isEnforceSmoothPlayback = !provider.GetUserChoices().colorOverride;
 
   record->dwmState = provider.IsDwmCompositionEnabled();
   record->slsEnabled = provider.IsSlsEnabled();

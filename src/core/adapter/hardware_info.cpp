@@ -101,12 +101,39 @@ Result HardwareInfo::GetServicePack(u32* out) const {
   return kResultOk;
 }
 
-i32 HardwareInfo::GetZelDeinterlaceMode() const {
-  return given_.deinterlaceMode <= 6 ? i32(given_.deinterlaceMode) : 0;
-}
-
-i32 HardwareInfo::GetZelColorRange() const {
-  return given_.colorRange <= 2 ? i32(given_.colorRange) : 0;
+UserChoices HardwareInfo::GetUserChoices() const {
+  return {
+      .deinterlacing = given_.deinterlaceMode <= 6 ? i32(given_.deinterlaceMode) : 0,
+      .colorRange = given_.colorRange <= 2 ? i32(given_.colorRange) : 0,
+      .demoMode = i32(given_.demoMode),
+      .powerFeatureSet = i32(given_.powerFeatureSet),
+      .autoModes = i32(given_.holisticAdaptivity),
+      .defaultPreset = true,
+      .deinterlaceAutoDetect = given_.deinterlaceAutoDetect != 0,
+      .pulldown = given_.pulldown != 0,
+      .denoise = given_.denoise != 0,
+      .detailEnhancement = given_.detailEnhance != 0,
+      .colorVibrance = given_.colorVibrance != 0,
+      .fleshtoneEnhancement = given_.fleshtoneEnhance != 0,
+      .dynamicContrast = given_.dynamicContrast != 0,
+      .lcdOverdrive = given_.lcdOverdrive != 0,
+      .staticGamma = given_.staticGamma != 0,
+      .blueStretch = given_.blueStretch != 0,
+      .colorOverride = given_.colorOverride != 0,
+      .mosquitoNR = given_.mosquitoNr != 0,
+      .deBlocking = given_.deblock != 0,
+      .internetVideo = given_.internetVideo != 0,
+      .imageStabilization = given_.cameraShake != 0,
+      .strongStabilization = given_.cameraShakeStrong != 0,
+      .shakeDetection = given_.shakeDetection != 0,
+      .falseContour = given_.falseContour != 0,
+      .comprArtifRemov = given_.upscaleArtifact != 0,
+      .colorStretch = given_.colorStretch != 0,
+      .superResolution = given_.superResolution != 0,
+      .holisticAdaptivity = given_.holisticAdaptivity != 0,
+      .frameRateConv = given_.frameRateConv != 0,
+      .videoQualityOnDx11 = given_.videoQualityOnDx11 != 0,
+  };
 }
 
 }  // namespace roz

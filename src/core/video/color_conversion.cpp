@@ -65,14 +65,15 @@ bool HasForcedBt601(const VideoDevice& device, const VideoResource& picture, Yuv
 
 // The range in which the user wants to see videos, or the given one.
 ColorRange ChooseShownRange(const VideoDevice& device, ColorRange range) {
-  constexpr u32 kStudio = 1;
+  constexpr i32 kStudio = 1;
   const CapManager* const manager = device.GetCapManager();
   const FeatureState* const choices =
       device.shell != nullptr ? device.shell->featureState.get() : nullptr;
-  if (manager == nullptr || choices == nullptr || choices->GetColorRange() == 0) return range;
+  const i32 chosen = choices != nullptr ? choices->GetChoices().colorRange : 0;
+  if (manager == nullptr || chosen == 0) return range;
   const u32 current = manager->QueryCurrentFeature(FeatureId::ColorRange);
   if ((manager->QueryFeature(FeatureId::ColorRange, current) & 1) == 0) return range;
-  return choices->GetColorRange() == kStudio ? ColorRange::Studio : ColorRange::Full;
+  return chosen == kStudio ? ColorRange::Studio : ColorRange::Full;
 }
 
 struct Adjustments {
@@ -89,7 +90,7 @@ Adjustments ChooseAdjustments(const VideoDevice& device, const f32* procAmp, boo
       device.shell != nullptr ? device.shell->featureState.get() : nullptr;
   const bool hasCaller =
       procAmp != nullptr && std::any_of(procAmp, procAmp + 4, [](f32 value) { return value != 0; });
-  if (choices == nullptr || choices->IsDefaultColorSettings() || useCaller) {
+  if (choices == nullptr || choices->GetChoices().defaultColors || useCaller) {
     return hasCaller ? Adjustments{procAmp[0], procAmp[1], procAmp[2], procAmp[3]} : Adjustments{};
   }
   if (!useSettings) return {};

@@ -68,7 +68,7 @@ u32 Dx11VideoProcessorEnum::CountRateConversions(VideoDevice* device) const {
   if (!IsProgressive() || device->GetCapManager() == nullptr) return 1;
   const u32 supported = device->GetCapManager()->QuerySupportedFeature(FeatureId::FrameRateConv);
   const PlatformInfoProvider* const provider = device->platformInfoProvider.get();
-  if ((supported & kBoth) != 0 && provider != nullptr && provider->IsZelFrameRateConvEnabled()) {
+  if ((supported & kBoth) != 0 && provider != nullptr && provider->GetUserChoices().frameRateConv) {
     return 3;
   }
   return (supported & kDoubling) != 0 ? 2 : 1;

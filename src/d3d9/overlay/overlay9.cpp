@@ -268,9 +268,9 @@ Result Overlay9::CopyToSurface(VideoResource* picture, VideoResource* surface) {
 // --- The second plane
 
 Result Overlay9::UpdateSecondPlane(VideoResource* picture) {
-  constexpr u32 kOff = 0, kOn = 1;  // any other choice leaves the plane as it is
+  constexpr i32 kOff = 0, kOn = 1;  // any other choice leaves the plane as it is
   const FeatureState* const choices = device_.shell->featureState.get();
-  const u32 choice = choices != nullptr ? choices->GetZelSettingsWord2() : ~0u;
+  const i32 choice = choices != nullptr ? choices->GetChoices().secondPlane : -1;
   if (choice == kOff) CloseSecondPlane();
   if (choice == kOn && secondPlane_ == nullptr) {
     const Result result = OpenSecondPlane();

@@ -85,7 +85,8 @@ void Dx9BltParams::TakeUserColors(const VideoDevice& device, const VideoResource
   if (choices == nullptr || !renderTarget.IsNv12Family() || !main.IsNv12Family()) return;
   const auto* const frame = static_cast<const FrameRecord*>(main.blobs.Get(kBlobFrame));
   if (frame != nullptr && frame->valid != 0) return;  // processed before
-  if (choices->IsDefaultColorSettings() || !choices->IsColorOverrideEnabled()) return;
+  const UserChoices chosen = choices->GetChoices();
+  if (chosen.defaultColors || !chosen.colorOverride) return;
   procAmp[0] = choices->GetBrightness();
   procAmp[1] = choices->GetContrast();
   procAmp[2] = choices->GetHue();

@@ -135,7 +135,7 @@ u32 PcomComposer::GetCaps(VideoDevice* device, const PcomCapsQuery* query, PcomC
     const u32 frameRate = manager->QuerySupportedFeature(FeatureId::FrameRateConv);
     const PlatformInfoProvider* const provider = device->platformInfoProvider.get();
     if ((frameRate & 1) != 0 ||
-        ((frameRate & 2) != 0 && provider != nullptr && provider->IsZelFrameRateConvEnabled())) {
+        ((frameRate & 2) != 0 && provider != nullptr && provider->GetUserChoices().frameRateConv)) {
       caps.rateConversionCount = caps.rateConversions[0] = 1;
     }
     const ModeSet limits = manager->GetCore()->GetPcomSupportedModes();

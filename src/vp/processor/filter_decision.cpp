@@ -62,7 +62,7 @@ FilterDecision Decider::Decide(const VideoResource& picture, bool allowsGamma) {
   const FeatureState* const state = device_.shell->featureState.get();
   decision.correctsChroma =
       Ask(kTweakChromaCorrector,
-          state != nullptr && state->IsChromaCorrectorEnabled() && IsSmallOrHuge(picture));
+          state != nullptr && state->GetChoices().chromaCorrector && IsSmallOrHuge(picture));
   decision.removesScaledNoise =
       Ask(kTweakMosquitoV1, Query(FeatureId::FalseContour, 2) || Query(FeatureId::MosquitoNR, 2));
   decision.appliesGamma = Ask(kTweakStaticGamma, allowsGamma);

@@ -34,15 +34,15 @@ TEST_F(HardwareInfoTest, ReadsTheFieldsOfTheDescription) {
                        {80, 130},
                        {92, 1},
                        {236, 43}}));
-  EXPECT_TRUE(info.IsZelCameraShakeStrong());
-  EXPECT_EQ(info.GetZelPowerFeatureSet(), 1);
-  EXPECT_EQ(info.GetZelDemoMode(), 2);
-  EXPECT_EQ(info.GetZelColorRange(), 2);
-  EXPECT_EQ(info.GetZelDeinterlaceMode(), 6);
-  EXPECT_TRUE(info.IsZelPulldownEnabled());
-  EXPECT_FALSE(info.IsZelDenoiseEnabled());
-  EXPECT_TRUE(info.IsZelFrameRateConvEnabled());
-  EXPECT_EQ(info.GetZelAutoModes(), 1);
+  EXPECT_TRUE(info.GetUserChoices().strongStabilization);
+  EXPECT_EQ(info.GetUserChoices().powerFeatureSet, 1);
+  EXPECT_EQ(info.GetUserChoices().demoMode, 2);
+  EXPECT_EQ(info.GetUserChoices().colorRange, 2);
+  EXPECT_EQ(info.GetUserChoices().deinterlacing, 6);
+  EXPECT_TRUE(info.GetUserChoices().pulldown);
+  EXPECT_FALSE(info.GetUserChoices().denoise);
+  EXPECT_TRUE(info.GetUserChoices().frameRateConv);
+  EXPECT_EQ(info.GetUserChoices().autoModes, 1);
   EXPECT_TRUE(info.IsHardwareFlagBSet());
   EXPECT_EQ(info.GetDesktopSize(), 2'073'600u);
   EXPECT_TRUE(info.GetPlatformValueC());
@@ -59,8 +59,8 @@ TEST_F(HardwareInfoTest, ReadsTheFieldsOfTheDescription) {
 
 TEST_F(HardwareInfoTest, KnowsNoValuesBeyondTheirRange) {
   const HardwareInfo info(shell, Describe({{8, 7u << 6 | 3u << 21}, {72, 8 << 4}}));
-  EXPECT_EQ(info.GetZelDeinterlaceMode(), 0);
-  EXPECT_EQ(info.GetZelColorRange(), 0);
+  EXPECT_EQ(info.GetUserChoices().deinterlacing, 0);
+  EXPECT_EQ(info.GetUserChoices().colorRange, 0);
   EXPECT_EQ(info.GetOsVersion(), 0);
 }
 

@@ -43,7 +43,7 @@ class UserColors : public FeatureState {
   f32 GetContrast() const override { return 12; }
   f32 GetHue() const override { return 13; }
   f32 GetSaturation() const override { return 14; }
-  bool IsColorOverrideEnabled() const override { return true; }
+  UserChoices GetChoices() const override { return {.colorOverride = true}; }
 };
 
 class BltParams : public testing::Test {

@@ -108,7 +108,7 @@ const ColorRegions& LegacyColorEnhance::UpdateVibrance(const VideoDevice& device
 const ColorRegions& LegacyColorEnhance::UpdateStretch(const VideoDevice& device) {
   constexpr f32 kRadians = std::numbers::pi_v<f32> / 180;
   const FeatureState* const user = device.shell->featureState.get();
-  if (user == nullptr || !user->IsColorStretchEnabled()) return stretch_;
+  if (user == nullptr || !user->GetChoices().colorStretch) return stretch_;
   f32 pairs[6][2] = {};
   user->GetColorStretchPairs(pairs[0]);
   for (u32 i = 0; i < stretch_.size(); ++i) {

@@ -170,7 +170,7 @@ Result CameraMotionAnalyzer::Run(VideoDevice* device, const Frame& frame,
   zoom_ = std::clamp(Tune(*device, kTweakShakeZoom, zoom), 0.1f, 100.0f);
   const i32 strength = user != nullptr ? TruncateTo<i32>(user->GetCameraShakeStrength()) : 0;
   tuning_ = {};
-  tuning_.detectsShake = user != nullptr && user->IsCameraShakeMotionDetect();
+  tuning_.detectsShake = user != nullptr && user->GetChoices().shakeDetection;
   tuning_.Load(*device, u32(Tune(*device, kTweakShakeStrength, strength)));
 
   size_t count = 0;

@@ -204,7 +204,7 @@ Result CameraShakeFilter::RunPasses(const Frame& frame) {
   const u32 granted = QueryFeature(*device, FeatureId::ImageStabilization);
   const FeatureState* const user = device->shell->featureState.get();
   const bool isSplit = (demo & 2) != 0,
-             showsBoth = user != nullptr && user->IsCameraShakeSideBySide();
+             showsBoth = user != nullptr && user->GetChoices().shakeSideBySide;
   const bool isWeighted = isSplit && showsBoth && (granted & 6) != 0;
   const f32 weight = Tune(*device, ROZ_TWEAK("ShakeWeight"), f32(isWeighted));
 

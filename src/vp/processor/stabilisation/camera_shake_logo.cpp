@@ -125,7 +125,7 @@ void CameraShakeLogo::Draw(VideoDevice* device, VideoResource* to, bool isAsked)
   const FeatureState* const user = device->shell->featureState.get();
   SurfaceBase* const luma = GetFramePlane(to, 0);
   SurfaceBase* const chroma = GetFramePlane(to, 1);
-  if (user == nullptr || !user->IsCameraShakeLogoShown() || luma == nullptr || chroma == nullptr ||
+  if (user == nullptr || !user->GetChoices().shakeLogo || luma == nullptr || chroma == nullptr ||
       luma->height <= kTooLow || !Load(device)) {
     return;
   }

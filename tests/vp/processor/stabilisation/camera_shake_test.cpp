@@ -187,7 +187,7 @@ struct ShakeLogo : CameraShake {
   }
 
   struct Choices : FeatureState {
-    bool IsCameraShakeLogoShown() const override { return true; }
+    UserChoices GetChoices() const override { return {.shakeLogo = true}; }
   };
 
   void WriteFile(u32 images) {
