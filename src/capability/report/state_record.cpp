@@ -243,7 +243,8 @@ void FillShell(const DeviceShell& shell, VideoDevice& device, StateRecord* recor
 }
 
 u8 GetPowerStateCode(u32 state) {
-  constexpr u32 kStates[] = {kEngineStateNone, kEngineStateHeavy, kEngineStateMedium, kEngineStateLight, kEngineStateHighest};  // by code; 5: any other
+  constexpr u32 kStates[] = {kEngineStateNone, kEngineStateHeavy, kEngineStateMedium,
+                             kEngineStateLight, kEngineStateHighest};  // by code; 5: any other
   return u8(std::find(std::begin(kStates), std::end(kStates), state) - std::begin(kStates));
 }
 

@@ -26,7 +26,6 @@ namespace {
 constexpr u32 kQueryClocks = 0x00C00066;
 constexpr u32 kCapabilityQueueMode = 9;
 
-
 // The driver's numbers for the engines, by EngineKind. Later kinds have none.
 constexpr u32 kPowerClients[] = {0, 3,  4, 8, 9,  10, 9,  8,  21, 24,
                                  9, 24, 3, 3, 28, 28, 28, 28, 28, 21};
