@@ -8,6 +8,8 @@
 
 namespace roz {
 
+struct DecodeBufferList;
+
 // What a front end decodes with: one for each decoder that an application creates, around a decoder
 // device that stays the front end's. This one does all on the caller's thread.
 //

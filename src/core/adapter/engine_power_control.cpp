@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "capability/platform/platform_info_provider.h"
+#include "core/adapter/engine_state.h"
 #include "core/adapter/engine_state_setter.h"
 #include "core/adapter/kernel_query.h"
 #include "core/adapter/platform_info.h"
@@ -24,9 +25,6 @@ namespace {
 
 constexpr u32 kQueryClocks = 0x00C00066;
 constexpr u32 kCapabilityQueueMode = 9;
-
-constexpr u32 kStateLight = 0x10001, kStateMedium = 0x10002;
-constexpr u32 kStateHeavy = 0x18003, kStateHighest = 0x18004;
 
 // The driver's numbers for the engines, by EngineKind. Later kinds have none.
 constexpr u32 kPowerClients[] = {0, 3,  4, 8, 9,  10, 9,  8,  21, 24,
@@ -77,12 +75,12 @@ bool IsActive(const u32 block[133]) {
 // Lower states, which are not urgent.
 bool MayWait(u32 current, u32 state) {
   switch (state) {
-    case kStateHeavy:
-      return current == kStateHighest;
-    case kStateLight:
-      return current != kStateLight;
-    case kStateMedium:
-      return current == kStateHeavy || current == kStateHighest;
+    case kEngineStateHeavy:
+      return current == kEngineStateHighest;
+    case kEngineStateLight:
+      return current != kEngineStateLight;
+    case kEngineStateMedium:
+      return current == kEngineStateHeavy || current == kEngineStateHighest;
     default:
       return false;
   }
@@ -136,7 +134,7 @@ Result EnginePowerControl::RequestState(VideoDevice* device, u32 state, u32 dela
 }
 
 u32 EnginePowerControl::GetState() const {
-  return monitor_ != nullptr ? monitor_->GetState() : kStateHeavy;
+  return monitor_ != nullptr ? monitor_->GetState() : kEngineStateHeavy;
 }
 
 void EnginePowerControl::CancelPending() {

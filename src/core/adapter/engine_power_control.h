@@ -19,8 +19,8 @@ struct EngineClocks {
 };
 
 // Speaks for the devices of a shell to the power management of the kernel driver: which state the
-// engines shall be in (0x10001 light load, 0x10002, 0x18003, 0x18004 highest), which clocks they
-// need, and whether they may run at full power. Clocks are in 10 kHz unless they say MHz.
+// engines shall be in (an EngineState), which clocks they need, and whether they may run at full
+// power. Clocks are in 10 kHz unless they say MHz.
 class EnginePowerControl : public RootObject {
  public:
   EnginePowerControl();

@@ -9,8 +9,8 @@
 
 namespace roz {
 
-// Puts the engines into a state (0x10001 light load, 0x10002, 0x18003, 0x18004 highest): at once,
-// after some seconds, or one after the other on the queue of engine power. One change can wait.
+// Puts the engines into an EngineState: at once, after some seconds, or one after the other on the
+// queue of engine power. One change can wait.
 class EngineStateSetter : public RootObject {
  public:
   ~EngineStateSetter() override;

@@ -77,9 +77,8 @@ u32 DecodeBufferOptions::GetSurfaceUsage(const DeviceShell& shell) const {
   return shell.familyCaps->traits.regions.target;
 }
 
-bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const {
-  return false;
-}  // no family
+// No family does.
+bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const { return false; }
 
 u32 DecodeBufferOptions::GetCommandAlignment(const DeviceShell& shell) const {
   return shell.familyCaps->traits.commandAlignment;

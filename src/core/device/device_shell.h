@@ -9,6 +9,8 @@
 
 namespace roz {
 
+class SurfaceNotifier;
+
 // What all video devices of one adapter share. Initialize makes the members of what the host tells
 // of the adapter, Teardown releases them in order, also after a failure.
 class DeviceShell : public NotificationReceiver {

@@ -28,7 +28,7 @@ Result KexEncodeOptions::Initialize(VideoDevice* device) {
       limits->Initialize(device) != kResultOk) {
     return kResultFailed;
   }
-  numInstances = caps->capsWords[1];
+  numInstances = caps->encoderInstances;
   enableYuvCopy = caps->available;
   capsFlag = caps->capsFlag;
   contextBasedPowerManagement = true;

@@ -15,6 +15,8 @@
 
 namespace roz {
 
+class DecodeCapsQuery;
+
 // Whether a request goes past those that wait, whether it names an engine, and a use of that.
 enum EscapeFlags : u32 { kEscapeAtOnce = 1, kEscapeHasEngine = 2, kEscapeHasExtra = 4 };
 

@@ -11,17 +11,44 @@ namespace roz {
 namespace {
 
 struct CategoryRange {
-  u8 area, first, last;
+  LogArea area;
+  u8 first, last;
 };
 
 // Categories that stand in no range are never logged.
-constexpr CategoryRange kCategoryRanges[] = {
-    {0, 99, 100}, {1, 78, 78},    {1, 95, 95},   {2, 65, 66},    {3, 75, 75},  {4, 67, 74},
-    {5, 49, 50},  {6, 51, 51},    {6, 53, 53},   {7, 23, 29},    {7, 82, 82},  {8, 32, 35},
-    {8, 38, 39},  {9, 0, 22},     {10, 41, 41},  {10, 44, 48},   {11, 96, 98}, {12, 36, 38},
-    {12, 40, 40}, {13, 76, 77},   {13, 79, 79},  {14, 101, 101}, {15, 57, 64}, {16, 80, 81},
-    {16, 83, 83}, {16, 85, 85},   {16, 87, 88},  {17, 92, 94},   {18, 56, 56}, {19, 52, 52},
-    {19, 54, 55}, {20, 102, 103}, {21, 104, 104}};
+constexpr CategoryRange kCategoryRanges[] = {{kLogAreaDevices, 99, 100},
+                                             {kLogAreaResources, 78, 78},
+                                             {kLogAreaResources, 95, 95},
+                                             {kLogAreaDeviceWorker, 65, 66},
+                                             {kLogArea3, 75, 75},
+                                             {kLogAreaHandleTables, 67, 74},
+                                             {kLogAreaCapManager, 49, 50},
+                                             {kLogAreaCapCore, 51, 51},
+                                             {kLogAreaCapCore, 53, 53},
+                                             {kLogAreaCodecs, 23, 29},
+                                             {kLogAreaCodecs, 82, 82},
+                                             {kLogAreaVideoProcess, 32, 35},
+                                             {kLogAreaVideoProcess, 38, 39},
+                                             {kLogAreaFilters, 0, 22},
+                                             {kLogAreaDeviceContexts, 41, 41},
+                                             {kLogAreaDeviceContexts, 44, 48},
+                                             {kLogAreaStreamDescs, 96, 98},
+                                             {kLogAreaCompose, 36, 38},
+                                             {kLogAreaCompose, 40, 40},
+                                             {kLogAreaShaders, 76, 77},
+                                             {kLogAreaShaders, 79, 79},
+                                             {kLogAreaBlits, 101, 101},
+                                             {kLogAreaPlatform, 57, 64},
+                                             {kLogArea16, 80, 81},
+                                             {kLogArea16, 83, 83},
+                                             {kLogArea16, 85, 85},
+                                             {kLogArea16, 87, 88},
+                                             {kLogArea17, 92, 94},
+                                             {kLogAreaThreads, 56, 56},
+                                             {kLogAreaCapDescription, 52, 52},
+                                             {kLogAreaCapDescription, 54, 55},
+                                             {kLogAreaFeatureState, 102, 103},
+                                             {kLogAreaCapEvents, 104, 104}};
 
 // What the devices of the process brought; guarded by LogConfigMutex.
 LogLevels deviceLevels;

@@ -6,10 +6,38 @@
 
 namespace roz {
 
+// The groups of log categories, in the order of their bytes in the setting "DebugLogLevels". Nobody
+// logs in the categories of those without a name.
+enum LogArea : u8 {
+  kLogAreaDevices,
+  kLogAreaResources,
+  kLogAreaDeviceWorker,
+  kLogArea3,
+  kLogAreaHandleTables,
+  kLogAreaCapManager,
+  kLogAreaCapCore,
+  kLogAreaCodecs,
+  kLogAreaVideoProcess,
+  kLogAreaFilters,
+  kLogAreaDeviceContexts,
+  kLogAreaStreamDescs,
+  kLogAreaCompose,
+  kLogAreaShaders,
+  kLogAreaBlits,
+  kLogAreaPlatform,
+  kLogArea16,
+  kLogArea17,
+  kLogAreaThreads,
+  kLogAreaCapDescription,
+  kLogAreaFeatureState,
+  kLogAreaCapEvents,
+  kLogAreaCount
+};
+
 // What may be logged, a byte of level bits for each area of the library and some finer groups.
 // Log sites ask for bit 0.
 struct LogLevels {
-  u8 areas[22] = {};
+  u8 areas[kLogAreaCount] = {};
   u8 categories[23] = {};  // on top of the area's, for the first categories
   u8 decoders[6] = {};
   u8 encoders[4] = {};

@@ -5,6 +5,8 @@
 
 namespace roz {
 
+struct PowerStateRecord;
+
 // What a notification is about, and under what its receivers are filed.
 enum NotificationKind : u32 {
   // Guarded operations of a device: ScopedDeviceGuard.

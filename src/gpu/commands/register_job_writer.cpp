@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -15,7 +16,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kPatchLow = 88, kPatchHigh = 113;
-constexpr u32 kJobFlag = 7;
 
 constexpr u32 kUnlock = 0x4077, kPort = 0x40AF, kPortData = 0x40AE;
 constexpr u32 kPortSetup = 0x01400200;
@@ -133,7 +133,7 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   WriteAddress(device, 0x4104, job.secondOutput);
   Write(device, 0x4040, 0, 0, 4);  // go
 
-  writer_.SetJobTagBit(kJobFlag);
+  writer_.SetJobTagBit(kTagRegisterJob);
   writer_.Flush();
 
   // Jobs and the main engine's work on the output may have to take turns.

@@ -41,7 +41,7 @@ Result BlendByDifference(VideoDevice* device, u32 operation, std::span<const Col
   return RunShaderDraw(
       device,
       {.operation = operation,
-       .usageBits = {13, -1},
+       .jobTags = {kTagDenoise},
        .textures = TextureInputs{{current, {.format = RGBA8}}, {previous, {.format = RGBA8}}},
        .pixelConstants =
            Registers{FilledRegister(0, 255 * slope), FilledRegister(1, kLeast - kFrom * slope),
@@ -133,7 +133,7 @@ Result MixPictures(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, Sur
   const u32 width = first->GetWidthInFormat(R8), height = first->height;
   const FloatRect whole = FloatRect::FromSize(width, height);
   return RunShaderDraw(device, {.operation = 110,
-                                .usageBits = {33, -1},
+                                .jobTags = {kTagSpectralDenoise},
                                 .textures = TextureInputs{{first}, {second}},
                                 .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
                                 .targets = ColorTargets{{to, to->format, kNumberUnorm}},
@@ -148,7 +148,7 @@ Result MixPicturePart(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, 
   const ElementMapping mapping = MapInElements(*to, *second, rect, point);
   return RunShaderDraw(
       device, {.operation = 111,
-               .usageBits = {33, -1},
+               .jobTags = {kTagSpectralDenoise},
                .textures = TextureInputs{{first, {.format = RGBA8}}, {second, {.format = RGBA8}}},
                .pixelConstants = Registers{Register(0, 0, weight, weight, weight)},
                .targets = ColorTargets{{to, RGBA8, kNumberUnorm}},

@@ -11,7 +11,7 @@ namespace roz {
 // results, picture, reference, auxiliary
 inline constexpr ShaderDispatchRow kSearchBlocks = {
     .operation = 74,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .textures = {{1, SurfaceFormat::RGBA32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 1, 16, CountRule::WidthHeight),
@@ -21,7 +21,7 @@ inline constexpr ShaderDispatchRow kSearchBlocks = {
 // the same, in one row of groups
 inline constexpr ShaderDispatchRow kSearchSmallBlocks = {
     .operation = 85,
-    .usageBit = 22,
+    .jobTag = kTagSmallBlockSearch,
     .textures = {{1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 4, CountRule::WidthHeight),
                 WrittenBuffer(0, 1, 16, CountRule::WidthHeight),
@@ -32,7 +32,7 @@ inline constexpr ShaderDispatchRow kSearchSmallBlocks = {
 // results, picture, blocks
 inline constexpr ShaderDispatchRow kDrawBlocks = {
     .operation = 75,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .textures = {{1, SurfaceFormat::RGBA8}},
     .buffers = {ReadBuffer(2, 0, 16, CountRule::Bytes16),
                 ReadBuffer(2, 1, 16, CountRule::Bytes16),
@@ -63,20 +63,20 @@ inline constexpr ShaderDispatchRow kFindFrameEdges = {
 // output, input; then smoother
 inline constexpr ShaderDispatchRow kFindDetails = {
     .operation = 120,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .buffers = {ReadBuffer(1, 1, 1), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
 inline constexpr ShaderDispatchRow kSmoothDetails = {
     .operation = 121,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .buffers = {SizedLike(0, ReadBuffer(1, 1, 1)), WrittenBuffer(0, 0, 1)},
     .threads = {16, 4}};
 
 // output, four pictures
 inline constexpr ShaderDispatchRow kRefineVectors = {
     .operation = 122,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .textures = {{1, SurfaceFormat::R32I},
                  {2, SurfaceFormat::R32I},
                  {3, SurfaceFormat::R32I},
@@ -87,7 +87,7 @@ inline constexpr ShaderDispatchRow kRefineVectors = {
 // output, a record of 68 bytes
 inline constexpr ShaderDispatchRow kStartPrediction = {
     .operation = 133,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .buffers = {{.place = 1,
                  .valueIndex = 1,
                  .elementBytes = 68,
@@ -99,7 +99,7 @@ inline constexpr ShaderDispatchRow kStartPrediction = {
 // output, three inputs
 inline constexpr ShaderDispatchRow kPredictVectors = {
     .operation = 134,
-    .usageBit = 30,
+    .jobTag = kTagStabilisation,
     .buffers = {ReadBuffer(1, 1, 1, CountRule::WidthHeight),
                 ReadBuffer(2, 2, 1, CountRule::WidthHeight),
                 ReadBuffer(3, 3, 1, CountRule::WidthHeight),
@@ -112,7 +112,7 @@ inline constexpr ShaderDispatchRow kPredictVectors = {
 inline constexpr ShaderDispatchRow kFindFieldGradients = {
     .operation = 98,
     .alternative = 99,
-    .usageBit = 41,
+    .jobTag = kTagFieldWindow,
     .textures = {{0, SurfaceFormat::R32I, 6}},
     .buffers = {WrittenBuffer(1, 0, 4), WrittenBuffer(2, 1, 4)},
     .threads = {8, 8}};
@@ -122,7 +122,7 @@ inline constexpr ShaderDispatchRow kFindFieldGradients = {
 inline constexpr ShaderDispatchRow kInterpolateFieldLuma = {
     .operation = 100,
     .alternative = 101,
-    .usageBit = 41,
+    .jobTag = kTagFieldWindow,
     .textures = {{0, SurfaceFormat::R32I, 6},
                  {1, SurfaceFormat::R32I, 6},
                  {2, SurfaceFormat::R32I, 6},
@@ -139,7 +139,7 @@ inline constexpr ShaderDispatchRow kInterpolateFieldLuma = {
 // three fields, vectors, output
 inline constexpr ShaderDispatchRow kInterpolateFieldChroma = {
     .operation = 102,
-    .usageBit = 41,
+    .jobTag = kTagFieldWindow,
     .textures = {{0, SurfaceFormat::R32I}, {1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 1, 1), WrittenBuffer(4, 0, 4)},
     .threads = {8, 8}};
@@ -147,7 +147,7 @@ inline constexpr ShaderDispatchRow kInterpolateFieldChroma = {
 // two fields, statistics
 inline constexpr ShaderDispatchRow kCompareFields = {
     .operation = 103,
-    .usageBit = 41,
+    .jobTag = kTagFieldWindow,
     .textures = {{0, SurfaceFormat::R32I}, {1, SurfaceFormat::R32I}},
     .buffers = {WrittenBuffer(2, 0, 4)},
     .threads = {16, 16}};
@@ -156,7 +156,7 @@ inline constexpr ShaderDispatchRow kCompareFields = {
 
 // picture, histogram
 inline constexpr ShaderDispatchRow kCountPictureLuma = {.operation = 106,
-                                                        .usageBit = 40,
+                                                        .jobTag = kTagContrast,
                                                         .textures = {{0, SurfaceFormat::RGBA8}},
                                                         .buffers = {WrittenBuffer(1, 0, 4)},
                                                         .threads = {32, 8}};
@@ -164,7 +164,7 @@ inline constexpr ShaderDispatchRow kCountPictureLuma = {.operation = 106,
 // source luma, lookup, target luma, histogram; one column of groups for 32 elements
 inline constexpr ShaderDispatchRow kMapAndCountLuma = {
     .operation = 107,
-    .usageBit = 40,
+    .jobTag = kTagContrast,
     .textures = {{0, SurfaceFormat::RGBA8}},
     .buffers = {WrittenBuffer(2, 0, 4), ReadBuffer(1, 1, 4), WrittenBuffer(3, 2, 4)},
     .threads = {32, 8}};
@@ -172,7 +172,7 @@ inline constexpr ShaderDispatchRow kMapAndCountLuma = {
 // chroma, output, gain
 inline constexpr ShaderDispatchRow kScaleChroma = {
     .operation = 108,
-    .usageBit = 40,
+    .jobTag = kTagContrast,
     .textures = {{0, SurfaceFormat::RGBA8}},
     .buffers = {ReadBuffer(2, 1, 4), WrittenBuffer(1, 0, 4)},
     .threads = {32, 8}};
@@ -180,7 +180,7 @@ inline constexpr ShaderDispatchRow kScaleChroma = {
 // luma, chroma, output, gain
 inline constexpr ShaderDispatchRow kScaleChromaByLuma = {
     .operation = 342,
-    .usageBit = 40,
+    .jobTag = kTagContrast,
     .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::RGBA8}},
     .buffers = {ReadBuffer(3, 1, 4), WrittenBuffer(2, 0, 4)},
     .threads = {32, 8}};
@@ -188,7 +188,7 @@ inline constexpr ShaderDispatchRow kScaleChromaByLuma = {
 // histogram, lookup, gain, state
 inline constexpr ShaderDispatchRow kMakeContrastCurve = {
     .operation = 109,
-    .usageBit = 40,
+    .jobTag = kTagContrast,
     .buffers = {{.place = 0, .valueIndex = 0, .format = SurfaceFormat::R8},
                 WrittenBuffer(1, 1, 4),
                 WrittenBuffer(2, 2, 4),
@@ -201,7 +201,7 @@ inline constexpr ShaderDispatchRow kMakeContrastCurve = {
 // luma, chroma, statistics
 inline constexpr ShaderDispatchRow kGatherColors = {
     .operation = 55,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .textures = {{1, SurfaceFormat::R32I}, {0, SurfaceFormat::R32I}},
     .buffers = {WrittenBuffer(2, 0, 4)},
     .threads = {32, 8}};
@@ -209,7 +209,7 @@ inline constexpr ShaderDispatchRow kGatherColors = {
 // statistics, histogram
 inline constexpr ShaderDispatchRow kCountColors = {
     .operation = 56,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4)},
     .threads = {256, 1},
     .groups = GroupRule::Row};
@@ -217,7 +217,7 @@ inline constexpr ShaderDispatchRow kCountColors = {
 // histogram, curves A to C, first and second peak, luma factor
 inline constexpr ShaderDispatchRow kModelColors = {
     .operation = 57,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .buffers = {{0, 0, false, 2, CountRule::PitchHeight, 0, SurfaceFormat::RG8},
                 WrittenBuffer(1, 1, 4),
                 WrittenBuffer(2, 2, 4),
@@ -230,7 +230,7 @@ inline constexpr ShaderDispatchRow kModelColors = {
 // table, histogram, first and second peak, luma factor
 inline constexpr ShaderDispatchRow kMakeColorTable = {
     .operation = 58,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4), ReadBuffer(4, 2, 4),
                 ReadBuffer(2, 3, 4), ReadBuffer(3, 4, 4)},
     .threads = {32, 8}};
@@ -239,7 +239,7 @@ inline constexpr ShaderDispatchRow kMakeColorTable = {
 // records, white record
 inline constexpr ShaderDispatchRow kEnhanceColors = {
     .operation = 59,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .moreConstants = 8,
     .textures = {{2, SurfaceFormat::R32I}, {3, SurfaceFormat::R32I}},
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(5, 2, 4),
@@ -249,7 +249,7 @@ inline constexpr ShaderDispatchRow kEnhanceColors = {
 // region tables 16 and 32, region records
 inline constexpr ShaderDispatchRow kMakeRegionTables = {
     .operation = 60,
-    .usageBit = 42,
+    .jobTag = kTagColorEnhancement,
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(2, 2, 4)},
     .threads = {8, 8}};
 
@@ -265,7 +265,7 @@ inline constexpr ShaderDispatchRow kCorrectChroma = {
 // map, picture, histogram
 inline constexpr ShaderDispatchRow kMapContours = {
     .operation = 87,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {WrittenBuffer(0, 0, 4, CountRule::WidthHeight),
                 {2, 1, false, 4, CountRule::Fixed, 1}},
@@ -274,7 +274,7 @@ inline constexpr ShaderDispatchRow kMapContours = {
 // smoothed map, map
 inline constexpr ShaderDispatchRow kSmoothContourMap = {
     .operation = 90,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .buffers = {ReadBuffer(1, 0, 4, CountRule::WidthHeight),
                 SizedLike(1, WrittenBuffer(0, 1, 4, CountRule::WidthHeight))},
     .threads = {16, 16}};
@@ -282,7 +282,7 @@ inline constexpr ShaderDispatchRow kSmoothContourMap = {
 // output, picture, map, noise, strength
 inline constexpr ShaderDispatchRow kSmoothContours = {
     .operation = 88,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .textures = {{1, SurfaceFormat::RGBA32I}},
     .buffers = {ReadBuffer(2, 0, 4, CountRule::WidthHeight),
                 {3, 1, false, 4, CountRule::Fixed, 256},
@@ -293,7 +293,7 @@ inline constexpr ShaderDispatchRow kSmoothContours = {
 // histogram, result, state
 inline constexpr ShaderDispatchRow kAnalyseContours = {
     .operation = 89,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight), WrittenBuffer(1, 1, 4),
                 WrittenBuffer(2, 2, 4)},
     .threads = {256, 1},
@@ -302,7 +302,7 @@ inline constexpr ShaderDispatchRow kAnalyseContours = {
 // map, chroma
 inline constexpr ShaderDispatchRow kMapChromaContours = {
     .operation = 91,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .textures = {{1, SurfaceFormat::R32I}},
     .buffers = {WrittenBuffer(0, 0, 4, CountRule::WidthHeight)},
     .threads = {16, 16}};
@@ -310,7 +310,7 @@ inline constexpr ShaderDispatchRow kMapChromaContours = {
 // output, chroma, map, noise
 inline constexpr ShaderDispatchRow kSmoothChromaContours = {
     .operation = 92,
-    .usageBit = 39,
+    .jobTag = kTagContours,
     .textures = {{1, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(2, 0, 4, CountRule::WidthHeight),
                 {3, 1, false, 4, CountRule::Fixed, 256},
@@ -322,7 +322,7 @@ inline constexpr ShaderDispatchRow kSmoothChromaContours = {
 // picture, sums of its columns
 inline constexpr ShaderDispatchRow kMeasureBlockiness = {
     .operation = 130,
-    .usageBit = 36,
+    .jobTag = kTagMeasureNoise,
     .textures = {{0, SurfaceFormat::RGBA8, 6}},
     .buffers = {WrittenBuffer(1, 0, 4, CountRule::WidthHeight)},
     .threads = {1, 256}};
@@ -330,7 +330,7 @@ inline constexpr ShaderDispatchRow kMeasureBlockiness = {
 // luma; differences across and down, then sums across and down
 inline constexpr ShaderDispatchRow kMeasureBlockEdges = {
     .operation = 93,
-    .usageBit = 38,
+    .jobTag = kTagDeblock,
     .buffers = {ReadBuffer(0, 0, 4), SizedLike(1, WrittenBuffer(3, 1, 4)),
                 SizedLike(1, WrittenBuffer(4, 2, 4)), SizedLike(1, WrittenBuffer(1, 3, 4)),
                 SizedLike(1, WrittenBuffer(2, 4, 4))},
@@ -339,7 +339,7 @@ inline constexpr ShaderDispatchRow kMeasureBlockEdges = {
 // two maps; the two that follow from them
 inline constexpr ShaderDispatchRow kMapBlockEdges = {
     .operation = 94,
-    .usageBit = 38,
+    .jobTag = kTagDeblock,
     .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight),
                 SizedLike(0, ReadBuffer(1, 1, 4, CountRule::WidthHeight)),
                 SizedLike(0, WrittenBuffer(2, 2, 4, CountRule::WidthHeight)),
@@ -349,7 +349,7 @@ inline constexpr ShaderDispatchRow kMapBlockEdges = {
 // luma, output luma, chroma, output chroma
 inline constexpr ShaderDispatchRow kCopyLumaAndChroma = {
     .operation = 95,
-    .usageBit = 38,
+    .jobTag = kTagDeblock,
     .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), ReadBuffer(2, 2, 4),
                 WrittenBuffer(3, 3, 4)},
     .threads = {8, 8}};
@@ -357,14 +357,14 @@ inline constexpr ShaderDispatchRow kCopyLumaAndChroma = {
 // luma, chroma, two maps; across, then down
 inline constexpr ShaderDispatchRow kSmoothBlocksAcross = {
     .operation = 96,
-    .usageBit = 38,
+    .jobTag = kTagDeblock,
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), SizedLike(2, ReadBuffer(3, 2, 4)),
                 ReadBuffer(2, 3, 4)},
     .threads = {8, 8}};
 
 inline constexpr ShaderDispatchRow kSmoothBlocksDown = {
     .operation = 97,
-    .usageBit = 38,
+    .jobTag = kTagDeblock,
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), SizedLike(2, ReadBuffer(3, 2, 4)),
                 ReadBuffer(2, 3, 4)},
     .threads = {8, 8}};
@@ -374,7 +374,7 @@ inline constexpr ShaderDispatchRow kSmoothBlocksDown = {
 // first and second output, picture
 inline constexpr ShaderDispatchRow kFindMosquitoNoise = {
     .operation = 115,
-    .usageBit = 37,
+    .jobTag = kTagMosquitoNoise,
     .buffers = {ReadBuffer(2, 0, 1), WrittenBuffer(0, 1, 1, CountRule::WidthHeight),
                 WrittenBuffer(1, 2, 1, CountRule::WidthHeight)},
     .threads = {64, 4}};
@@ -382,7 +382,7 @@ inline constexpr ShaderDispatchRow kFindMosquitoNoise = {
 // input, output
 inline constexpr ShaderDispatchRow kSpreadMosquitoMap = {
     .operation = 116,
-    .usageBit = 37,
+    .jobTag = kTagMosquitoNoise,
     .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
                 WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
     .threads = {16, 16}};
@@ -390,7 +390,7 @@ inline constexpr ShaderDispatchRow kSpreadMosquitoMap = {
 // input, first and second output
 inline constexpr ShaderDispatchRow kFindMosquitoEdges = {
     .operation = 117,
-    .usageBit = 37,
+    .jobTag = kTagMosquitoNoise,
     .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
                 WrittenBuffer(1, 1, 1, CountRule::WidthHeight),
                 WrittenBuffer(2, 2, 1, CountRule::WidthHeight)},
@@ -399,7 +399,7 @@ inline constexpr ShaderDispatchRow kFindMosquitoEdges = {
 // first and second input, first output, third input, second output
 inline constexpr ShaderDispatchRow kJoinMosquitoMaps = {
     .operation = 118,
-    .usageBit = 37,
+    .jobTag = kTagMosquitoNoise,
     .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
                 ReadBuffer(1, 1, 1, CountRule::WidthHeight),
                 WrittenBuffer(2, 2, 1, CountRule::WidthHeight),
@@ -410,7 +410,7 @@ inline constexpr ShaderDispatchRow kJoinMosquitoMaps = {
 // picture, first and second input, output
 inline constexpr ShaderDispatchRow kSmoothMosquitoNoise = {
     .operation = 119,
-    .usageBit = 37,
+    .jobTag = kTagMosquitoNoise,
     .buffers = {ReadBuffer(0, 0, 1), ReadBuffer(1, 1, 1, CountRule::WidthHeight),
                 ReadBuffer(2, 2, 1, CountRule::WidthHeight), WrittenBuffer(3, 3, 1)},
     .threads = {64, 4}};
@@ -420,7 +420,7 @@ inline constexpr ShaderDispatchRow kSmoothMosquitoNoise = {
 // input, previous output, previous input, motion, output, groups, previous input, auxiliary
 inline constexpr ShaderDispatchRow kDenoiseAlongMotion = {
     .operation = 131,
-    .usageBit = 34,
+    .jobTag = kTagDenoiseAlongMotion,
     .textures = {{0, SurfaceFormat::RGBA8}, {1, SurfaceFormat::R32I}, {2, SurfaceFormat::R32I}},
     .buffers = {ReadBuffer(3, 0, 16, CountRule::WidthHeight), WrittenBuffer(4, 1, 1),
                 WrittenBuffer(5, 2, 4, CountRule::WidthHeight),
@@ -431,7 +431,7 @@ inline constexpr ShaderDispatchRow kDenoiseAlongMotion = {
 // groups, motion, result, auxiliary
 inline constexpr ShaderDispatchRow kReduceNoiseGroups = {
     .operation = 132,
-    .usageBit = 34,
+    .jobTag = kTagDenoiseAlongMotion,
     .buffers = {ReadBuffer(0, 0, 4, CountRule::WidthHeight),
                 ReadBuffer(1, 1, 16, CountRule::WidthHeight),
                 WrittenBuffer(2, 2, 4, CountRule::WidthHeight),
@@ -442,7 +442,7 @@ inline constexpr ShaderDispatchRow kReduceNoiseGroups = {
 // two pictures, differences
 inline constexpr ShaderDispatchRow kComparePictures = {
     .operation = 127,
-    .usageBit = 36,
+    .jobTag = kTagMeasureNoise,
     .textures = {{0, SurfaceFormat::R8}, {1, SurfaceFormat::R8}},
     .buffers = {WrittenBuffer(2, 0, 4)},
     .threads = {256, 1}};
@@ -450,7 +450,7 @@ inline constexpr ShaderDispatchRow kComparePictures = {
 // two pictures, differences, sums
 inline constexpr ShaderDispatchRow kSumDifferenceRows = {
     .operation = 128,
-    .usageBit = 36,
+    .jobTag = kTagMeasureNoise,
     .textures = {{0, SurfaceFormat::R8}, {1, SurfaceFormat::R8}},
     .buffers = {WrittenBuffer(2, 0, 4), WrittenBuffer(3, 1, 4)},
     .threads = {256, 1},
@@ -459,7 +459,7 @@ inline constexpr ShaderDispatchRow kSumDifferenceRows = {
 // sums, result
 inline constexpr ShaderDispatchRow kSumDifferences = {
     .operation = 129,
-    .usageBit = 36,
+    .jobTag = kTagMeasureNoise,
     .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4)},
     .threads = {256, 1},
     .groups = GroupRule::One};
@@ -469,7 +469,7 @@ inline constexpr ShaderDispatchRow kSumDifferences = {
 // output, words, bytes A and B, luma
 inline constexpr ShaderDispatchRow kFindFirstDetailLevel = {
     .operation = 124,
-    .usageBit = 35,
+    .jobTag = kTagDetail,
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 1),
                 WrittenBuffer(3, 3, 1), ReadBuffer(4, 4, 1)},
     .threads = {256, 1}};
@@ -477,7 +477,7 @@ inline constexpr ShaderDispatchRow kFindFirstDetailLevel = {
 // output, words, bytes A and B, luma, words and bytes A and B of the level before
 inline constexpr ShaderDispatchRow kFindNextDetailLevel = {
     .operation = 125,
-    .usageBit = 35,
+    .jobTag = kTagDetail,
     .buffers = {WrittenBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 1),
                 WrittenBuffer(3, 3, 1), ReadBuffer(4, 4, 1), ReadBuffer(5, 5, 4),
                 ReadBuffer(6, 6, 1), ReadBuffer(7, 7, 1)},
@@ -486,7 +486,7 @@ inline constexpr ShaderDispatchRow kFindNextDetailLevel = {
 // output, luma, words and bytes A and B of the level before
 inline constexpr ShaderDispatchRow kFindLastDetailLevel = {
     .operation = 126,
-    .usageBit = 35,
+    .jobTag = kTagDetail,
     .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 1), ReadBuffer(2, 2, 4),
                 ReadBuffer(3, 3, 1), ReadBuffer(4, 4, 1)},
     .threads = {256, 1}};
@@ -494,7 +494,7 @@ inline constexpr ShaderDispatchRow kFindLastDetailLevel = {
 // luma, output
 inline constexpr ShaderDispatchRow kApplyDetailLevels = {
     .operation = 123,
-    .usageBit = 35,
+    .jobTag = kTagDetail,
     .buffers = {WrittenBuffer(0, 0, 1), ReadBuffer(1, 1, 4)},
     .threads = {256, 1}};
 
@@ -503,14 +503,14 @@ inline constexpr ShaderDispatchRow kApplyDetailLevels = {
 // picture, samples
 inline constexpr ShaderDispatchRow kSamplePicture = {
     .operation = 112,
-    .usageBit = 33,
+    .jobTag = kTagSpectralDenoise,
     .buffers = {ReadBuffer(0, 0, 1), WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
     .threads = {16, 16}};
 
 // samples, transformed samples, table
 inline constexpr ShaderDispatchRow kTransformSamples = {
     .operation = 113,
-    .usageBit = 33,
+    .jobTag = kTagSpectralDenoise,
     .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
                 WrittenBuffer(1, 1, 1, CountRule::WidthHeight),
                 ReadBuffer(2, 2, 1, CountRule::WidthHeight)},
@@ -521,7 +521,7 @@ inline constexpr ShaderDispatchRow kTransformSamples = {
 // transformed samples, spectrum
 inline constexpr ShaderDispatchRow kSumSpectrum = {
     .operation = 114,
-    .usageBit = 33,
+    .jobTag = kTagSpectralDenoise,
     .buffers = {ReadBuffer(0, 0, 1, CountRule::WidthHeight),
                 WrittenBuffer(1, 1, 1, CountRule::WidthHeight)},
     .threads = {1, 128},
@@ -532,7 +532,7 @@ inline constexpr ShaderDispatchRow kSumSpectrum = {
 
 // picture, histograms of nine parts; the second row for samples of two bytes
 inline constexpr ShaderDispatchRow kCountRegionLevels = {.operation = 158,
-                                                         .usageBit = 44,
+                                                         .jobTag = kTagSceneChange,
                                                          .textures = {{0, SurfaceFormat::RGBA8, 6}},
                                                          .buffers = {WrittenBuffer(1, 0, 4)},
                                                          .threads = {32, 8},
@@ -540,7 +540,7 @@ inline constexpr ShaderDispatchRow kCountRegionLevels = {.operation = 158,
 
 inline constexpr ShaderDispatchRow kCountWideRegionLevels = {
     .operation = 199,
-    .usageBit = 44,
+    .jobTag = kTagSceneChange,
     .textures = {{0, SurfaceFormat::RGBA16, 6}},
     .buffers = {WrittenBuffer(1, 0, 4)},
     .threads = {32, 8},
@@ -551,7 +551,7 @@ inline constexpr ShaderDispatchRow kCountWideRegionLevels = {
 inline constexpr ShaderDispatchRow kCompareRegions = {
     .operation = 159,
     .alternative = 200,
-    .usageBit = 44,
+    .jobTag = kTagSceneChange,
     .buffers = {ReadBuffer(0, 0, 4), WrittenBuffer(1, 1, 4), WrittenBuffer(2, 2, 4),
                 ReadBuffer(3, 3, 4), ReadBuffer(4, 4, 4)},
     .threads = {256, 1},
@@ -575,13 +575,13 @@ inline constexpr ShaderDispatchRow kConvertPackedToNv12 = {
 // output, input; the two passes of one filter
 inline constexpr ShaderDispatchRow kSmoothSurfaceFirst = {
     .operation = 135,
-    .usageBit = 43,
+    .jobTag = kTagSmoothSurface,
     .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4, CountRule::WidthHeight)},
     .threads = {16, 4}};
 
 inline constexpr ShaderDispatchRow kSmoothSurfaceSecond = {
     .operation = 151,
-    .usageBit = 43,
+    .jobTag = kTagSmoothSurface,
     .buffers = {WrittenBuffer(0, 0, 4), ReadBuffer(1, 1, 4, CountRule::WidthHeight)},
     .threads = {16, 4}};
 

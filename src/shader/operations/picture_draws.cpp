@@ -60,7 +60,7 @@ Result ReduceToQuarter(VideoDevice* device, u32 operation, const SurfaceView& to
   const FloatRect grid = QuarterGrid(width, height);
   return RunShaderDraw(device,
                        {.operation = operation,
-                        .usageBits = {18, -1},
+                        .jobTags = {kTagContrastDraw},
                         .textures = lists.GetTextures(),
                         .targets = lists.GetTargets(),
                         .textureRect = &grid,
@@ -81,7 +81,7 @@ Result MergeHistograms(VideoDevice* device, u32 operation, std::span<SurfaceBase
   return RunShaderDraw(
       device,
       {.operation = operation,
-       .usageBits = {18, -1},
+       .jobTags = {kTagContrastDraw},
        .textures = lists.GetTextures(),
        .pixelConstants = Registers{Register(0, 2.0f / f32(fromWidth), 2.0f / f32(fromHeight))},
        .targets = lists.GetTargets(),
@@ -102,7 +102,7 @@ Result ApplyCurveInRgb(VideoDevice* device, u32 operation, SurfaceBase* to, Surf
   return RunShaderDraw(
       device,
       {.operation = operation,
-       .usageBits = {18, -1},
+       .jobTags = {kTagContrastDraw},
        .textures =
            TextureInputs{
                {luma, {.format = RGBA8}},
@@ -117,7 +117,7 @@ Result ApplyCurveInRgb(VideoDevice* device, u32 operation, SurfaceBase* to, Surf
 }
 
 // A picture into a map that may have another size.
-Result DrawMap(VideoDevice* device, u32 operation, i32 usageBit, const ColorTarget& to,
+Result DrawMap(VideoDevice* device, u32 operation, JobTag jobTag, const ColorTarget& to,
                const TextureInput& from, const FloatRect& position,
                std::span<const f32> parameters = {}) {
   const SurfaceBase& source = *from.surface;
@@ -125,7 +125,7 @@ Result DrawMap(VideoDevice* device, u32 operation, i32 usageBit, const ColorTarg
   IndexedEntry constants[] = {ReciprocalSize(0, source.width, source.height), Register(1, 0)};
   std::ranges::copy(parameters, constants[1].f);
   return RunShaderDraw(device, {.operation = operation,
-                                .usageBits = {usageBit, -1},
+                                .jobTags = {jobTag},
                                 .textures = {&from, 1},
                                 .pixelConstants = {constants, parameters.empty() ? 1u : 2u},
                                 .targets = {&to, 1},
@@ -186,7 +186,7 @@ Result CountLumaLevels(VideoDevice* device, std::span<SurfaceBase* const, 2> his
   const u32 height = TruncateTo<u32>(rect.bottom - rect.top);
   return RunShaderDraw(
       device, {.operation = 14,
-               .usageBits = {18, -1},
+               .jobTags = {kTagContrastDraw},
                .textures = lists.GetTextures(),
                .pixelConstants = constants,
                .targets = lists.GetTargets(),
@@ -222,7 +222,7 @@ Result ApplyLumaCurve(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma, S
                           counter != 0 ? 1 : 0)
                : Register(0, f32(mapping.width), f32(mapping.height), f32(counter));
   return RunShaderDraw(device, {.operation = 17,
-                                .usageBits = {18, -1},
+                                .jobTags = {kTagContrastDraw},
                                 .textures = {textures, hasNoise ? 3u : 2u},
                                 .pixelConstants = {&sizes, 1},
                                 .targets = ColorTargets{{to, RGBA8, kNumberUnorm}},
@@ -238,7 +238,7 @@ Result ApplyChromaGain(VideoDevice* device, SurfaceBase* to, SurfaceBase* chroma
   const ElementMapping mapping = MapInElements(*to, *chroma, rect, point);
   return RunShaderDraw(
       device, {.operation = 18,
-               .usageBits = {18, -1},
+               .jobTags = {kTagContrastDraw},
                .textures = TextureInputs{{chroma, {.format = RGBA8}}},
                .pixelConstants = Registers{FilledRegister(0, (gain - kMiddle) * kStep + 0.8f),
                                            FilledRegister(1, 128.0f / 255)},
@@ -286,36 +286,36 @@ Result RemoveArtefacts(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
         Register(kFirstStep + i, falls ? (getFalloff(i) - last) / (1 - last) : 0);
   }
   const FloatRect whole = WholeSurface(*from);
-  return RunShaderDraw(
-      device, {.operation = 33,
-               .usageBits = {weights.mosquito != 0 ? 27 : -1, weights.blocking != 0 ? 28 : -1},
-               .textures = TextureInputs{{from}, {mosquitoMap}, {blockingMap}},
-               .pixelConstants = constants,
-               .targets = ColorTargets{{to, to->format, kNumberUnorm}},
-               .textureRect = &whole,
-               .positionRect = whole,
-               .width = from->width,
-               .height = from->height});
+  return RunShaderDraw(device, {.operation = 33,
+                                .jobTags = {weights.mosquito != 0 ? kTagMosquitoMap : kTagNone,
+                                            weights.blocking != 0 ? kTagBlockMap : kTagNone},
+                                .textures = TextureInputs{{from}, {mosquitoMap}, {blockingMap}},
+                                .pixelConstants = constants,
+                                .targets = ColorTargets{{to, to->format, kNumberUnorm}},
+                                .textureRect = &whole,
+                                .positionRect = whole,
+                                .width = from->width,
+                                .height = from->height});
 }
 
 Result StartMosquitoMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
   const f32 parameters[] = {a, b};
-  return DrawMap(device, 34, 27, {to, to->format, kNumberUnorm}, {from}, WholeSurface(*to),
-                 parameters);
+  return DrawMap(device, 34, kTagMosquitoMap, {to, to->format, kNumberUnorm}, {from},
+                 WholeSurface(*to), parameters);
 }
 
 Result FinishMosquitoMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 a, f32 b) {
   const f32 parameters[] = {a, b};
-  return DrawMap(device, 35, 27, {to, to->format, kNumberUnorm}, {from}, WholeSurface(*from),
-                 parameters);
+  return DrawMap(device, 35, kTagMosquitoMap, {to, to->format, kNumberUnorm}, {from},
+                 WholeSurface(*from), parameters);
 }
 
 Result StartBlockMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from) {
-  return DrawMap(device, 66, 28, {to, R32F, kNumberFloat}, {from}, WholeSurface(*to));
+  return DrawMap(device, 66, kTagBlockMap, {to, R32F, kNumberFloat}, {from}, WholeSurface(*to));
 }
 
 Result FinishBlockMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f32 strength) {
-  return DrawMap(device, 67, 28, {to, to->format, kNumberUnorm}, {from, {.format = R32F}},
+  return DrawMap(device, 67, kTagBlockMap, {to, to->format, kNumberUnorm}, {from, {.format = R32F}},
                  WholeSurface(*to), {&strength, 1});
 }
 
@@ -341,7 +341,7 @@ Result SharpenPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, con
   const f32 x = 1.0f / f32(mapping.width), y = 1.0f / f32(mapping.height);
   return RunShaderDraw(
       device, {.operation = 52,
-               .usageBits = {20, -1},
+               .jobTags = {kTagSharpen},
                .textures = TextureInputs{{from, {.format = RGBA8, .channels = {2, 1, 0, 3}}}},
                .pixelConstants =
                    Registers{FilledRegister(0, 10.0f / 255), FilledRegister(1, strength * 0.25f),

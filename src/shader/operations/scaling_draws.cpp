@@ -56,7 +56,7 @@ Result ScalePlane(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceBa
                   SurfaceBase* weights, const FloatRect& toRect, const FloatRect& fromRect) {
   return RunShaderDraw(
       device, {.operation = operation,
-               .usageBits = {21, -1},
+               .jobTags = {kTagCubicScaling},
                .textures = TextureInputs{{from}, SampleWeights(weights)},
                .pixelConstants = Registers{Register(0, f32(from->width), f32(from->height)),
                                            ReciprocalSize(1, from->width, from->height)},
@@ -187,7 +187,7 @@ Result ConvertNv12ByMatrixCubic(VideoDevice* device, SurfaceBase* to, SurfaceBas
   return RunShaderDraw(
       device,
       {.operation = 40,
-       .usageBits = {21, alpha != 1 ? 25 : -1},
+       .jobTags = {kTagCubicScaling, alpha != 1 ? kTagGamma : kTagNone},
        .textures = TextureInputs{{luma, {.format = lumaFormat, .width = width, .height = height}},
                                  SampleWeights(weights),
                                  chromaInput},

@@ -80,8 +80,8 @@ Result RunShaderDispatch(VideoDevice* device, const ShaderDispatch& dispatch) {
   if (result != kResultOk) return result;
 
   if (dispatch.localBytes != 0) engine.SetRecordParameter(dispatch.operation, dispatch.localBytes);
-  if (dispatch.usageBit >= 0) {
-    device->GetWriter(kEngineMain)->SetJobTagBit(u32(dispatch.usageBit));
+  if (dispatch.jobTag != kTagNone) {
+    device->GetWriter(kEngineMain)->SetJobTagBit(dispatch.jobTag);
   }
   u32 slot = 0;
   for (SurfaceBase* const block : dispatch.constants) {
@@ -161,7 +161,7 @@ Result RunShaderDispatch(VideoDevice* device, const ShaderDispatchRow& row,
   }
 
   ShaderDispatch dispatch = {.operation = alternative ? row.alternative : row.operation,
-                             .usageBit = row.usageBit,
+                             .jobTag = row.jobTag,
                              .constants = {constants, constantCount},
                              .textures = {textures, textureCount},
                              .buffers = {buffers, bufferCount},

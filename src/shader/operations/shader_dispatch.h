@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <span>
 
+#include "core/device/job_tags.h"
 #include "core/forward.h"
 #include "core/root_object.h"
 #include "gpu/surfaces/surface_format.h"
@@ -20,7 +21,7 @@ struct BufferBinding {
 // textures take the slots 0, 1, 2, ... in their order, buffers those that the program's record has.
 struct ShaderDispatch {
   u32 operation = 0;
-  i32 usageBit = -1;  // for the job's tags; -1: none
+  JobTag jobTag = kTagNone;
   std::span<SurfaceBase* const> constants = {};
   std::span<const TextureInput> textures = {};
   std::span<const BufferBinding> buffers = {};
@@ -43,7 +44,7 @@ enum class GroupRule : u8 { Caller, One, Row, Column, Fixed, Texture0 };
 // over; 0xFF: none. The list ends with the two blocks of constants, which no place names.
 struct ShaderDispatchRow {
   u16 operation = 0, alternative = 0;
-  i8 usageBit = -1;
+  JobTag jobTag = kTagNone;
   u8 moreConstants = 0xFF;  // a place
   struct Texture {          // read as integers
     u8 place = 0xFF;

@@ -48,8 +48,8 @@ Result RunShaderDraw(VideoDevice* device, const ShaderDraw& draw) {
   if (result != kResultOk) return result;
 
   CommandWriter* const writer = device->GetWriter(kEngineMain);
-  for (const i32 bit : draw.usageBits) {
-    if (bit >= 0) writer->SetJobTagBit(u32(bit));
+  for (const JobTag tag : draw.jobTags) {
+    if (tag != kTagNone) writer->SetJobTagBit(tag);
   }
   for (const u32 word : draw.filterWeights) {
     writer->SetConfigRegister(device, kFilterWeights, word);

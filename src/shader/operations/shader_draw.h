@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <span>
 
+#include "core/device/job_tags.h"
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -38,7 +39,7 @@ struct ColorTarget {
 //                                 .positionRect = WholeSurface(*surface)});
 struct ShaderDraw {
   u32 operation = 0;
-  i32 usageBits[2] = {-1, -1};  // for the job's tags; -1: none
+  JobTag jobTags[2] = {};
   std::span<const TextureInput> textures = {};
   std::span<const IndexedEntry> pixelConstants = {};
   std::span<const ColorTarget> targets = {};

@@ -39,7 +39,7 @@ enum class Steps : u8 {
 
 struct Row {
   u8 operation;
-  i8 usageBit;
+  JobTag jobTag;
   u8 inputs[5];
   u8 targets[3];
   bool swapsRedAndBlue[2];  // of the inputs, of the targets
@@ -52,40 +52,42 @@ struct Row {
 
 // clang-format off
 constexpr Row kRows[] = {  // by DeinterlaceShader
-    {5, 14, {kPassCurrent, kNone}, {kPassOtherOutputField, kPassOutputField, kNone},
+    {5, kTagBob, {kPassCurrent, kNone}, {kPassOtherOutputField, kPassOutputField, kNone},
      {false, false}, Steps::None, Levels::None, Steps::None, Steps::Down},
-    {28, 15, {kPassPrevious, kPassCurrent, kNone}, {kPassOtherOutputField, kPassOutputField, kNone},
-     {false, false}, Steps::None, Levels::None, Steps::None, Steps::Down},
-    {1, 16, {kPassLumaMap, kPassOtherLumaMap, kPassCurrent, kPassPrevious, kPassNext},
+    {28, kTagMa1, {kPassPrevious, kPassCurrent, kNone},
+     {kPassOtherOutputField, kPassOutputField, kNone}, {false, false},
+     Steps::None, Levels::None, Steps::None, Steps::Down},
+    {1, kTagMa2, {kPassLumaMap, kPassOtherLumaMap, kPassCurrent, kPassPrevious, kPassNext},
      {kPassOtherOutputField, kPassOutputField, kPassLumaMap},
      {false, true}, Steps::None, Levels::Single, Steps::None, Steps::Down},
-    {3, 16, {kPassChromaMap, kPassOtherChromaMap, kPassCurrent, kPassPrevious, kPassNext},
+    {3, kTagMa2, {kPassChromaMap, kPassOtherChromaMap, kPassCurrent, kPassPrevious, kPassNext},
      {kPassOtherOutputField, kPassOutputField, kPassChromaMap},
      {true, true}, Steps::None, Levels::Packed, Steps::None, Steps::AroundFixed},
-    {22, 17, {kPassLumaMap, kPassOtherLumaMap, kPassCurrent, kPassPrevious, kPassNext},
+    {22, kTagCaf7y, {kPassLumaMap, kPassOtherLumaMap, kPassCurrent, kPassPrevious, kPassNext},
      {kPassOtherOutputField, kPassOutputField, kPassLumaMap},
      {true, true}, Steps::Column, Levels::Packed, Steps::None, Steps::Around},
-    {70, 29, {kPassLumaMap, kPassPrevious, kPassNext, kNone}, {kPassLumaMap, kNone},
+    {70, kTagMotionMap, {kPassLumaMap, kPassPrevious, kPassNext, kNone}, {kPassLumaMap, kNone},
      {true, true}, Steps::None, Levels::Packed, Steps::None, Steps::Around},
 
-    {21, 14, {kPassCurrent, kNone}, {kPassOutputFrame, kNone},
+    {21, kTagBob, {kPassCurrent, kNone}, {kPassOutputFrame, kNone},
      {false, false}, Steps::None, Levels::None, Steps::None, Steps::None, kPassOutputFrame},
-    {29, 15, {kPassPrevious, kPassCurrent, kNone}, {kPassOutputFrame, kNone},
+    {29, kTagMa1, {kPassPrevious, kPassCurrent, kNone}, {kPassOutputFrame, kNone},
      {false, false}, Steps::DownAndParity, Levels::None, Steps::None, Steps::None,
      kPassOutputFrame},
-    {2, 16, {kPassFrameLumaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
+    {2, kTagMa2, {kPassFrameLumaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
      {kPassOutputFrame, kPassFrameLumaMap, kNone},
      {false, false}, Steps::None, Levels::Single, Steps::HalfDownAndParity, Steps::None,
      kPassOutputFrame},
-    {4, 16, {kPassFrameChromaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
+    {4, kTagMa2, {kPassFrameChromaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
      {kPassOutputFrame, kPassFrameChromaMap, kNone},
      {true, true}, Steps::None, Levels::Packed, Steps::HalfDownAndParity, Steps::None,
      kPassOutputFrame},
-    {23, 17, {kPassFrameLumaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
+    {23, kTagCaf7y, {kPassFrameLumaMap, kPassCurrent, kPassPrevious, kPassNext, kNone},
      {kPassOutputFrame, kPassFrameLumaMap, kNone},
      {true, true}, Steps::AroundFromRight, Levels::Packed, Steps::HalfDownAndParity, Steps::None},
-    {71, 29, {kPassFrameLumaMap, kPassPrevious, kPassNext, kNone}, {kPassFrameLumaMap, kNone},
-     {true, true}, Steps::None, Levels::Packed, Steps::HalfDownAndParity, Steps::None}};
+    {71, kTagMotionMap, {kPassFrameLumaMap, kPassPrevious, kPassNext, kNone},
+     {kPassFrameLumaMap, kNone}, {true, true},
+     Steps::None, Levels::Packed, Steps::HalfDownAndParity, Steps::None}};
 // clang-format on
 
 IndexedEntry MakeSteps(Steps steps, u32 index, u32 width, u32 height, bool secondField) {
@@ -199,7 +201,7 @@ Result ShaderDeinterlacePass::Render(VideoDevice* device, const PassSurfaceSet& 
   const IndexedEntry vertexEntry =
       MakeSteps(row.vertexEntry, 4, mapping.width, height, secondField);
   return RunShaderDraw(device, {.operation = row.operation,
-                                .usageBits = {row.usageBit, -1},
+                                .jobTags = {row.jobTag},
                                 .textures = {textures, textureCount},
                                 .pixelConstants = constants.Get(),
                                 .targets = {targets, targetCount},

@@ -4,6 +4,7 @@
 
 #include "capability/manager/cap_manager.h"
 #include "core/device/device_shell.h"
+#include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/settings/tweak_memory.h"
 #include "gpu/commands/command_writer.h"
@@ -12,7 +13,6 @@
 namespace roz {
 
 ComposeGamma GetComposeGamma(VideoDevice* device) {
-  constexpr u32 kGammaTag = 25;
   constexpr f32 kBreakPoint = 0.018f;  // where the line meets the curve
 
   const DeviceShell& shell = *device->shell;
@@ -20,7 +20,7 @@ ComposeGamma GetComposeGamma(VideoDevice* device) {
       (shell.capManager->QueryCurrentFeature(FeatureId::StaticGamma) & 1) == 0) {
     return {};
   }
-  device->GetWriter(kEngineMain)->SetJobTagBit(kGammaTag);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kTagGamma);
   const f32 breakPoint =
       shell.tweaks != nullptr
           ? shell.tweaks->GetFloat(ROZ_TWEAK("ConversionGammaBreak"), kBreakPoint)

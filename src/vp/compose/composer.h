@@ -17,6 +17,9 @@
 
 namespace roz {
 
+class AnaglyphPass;
+class ComposeViewsPass;
+
 // Puts layers (a main video, a sub-video, RGB pictures and solid colours) onto one picture. Each
 // frame becomes a list of steps, which kernels or shaders draw; it is planned anew only when the
 // layout changes.

@@ -1,6 +1,7 @@
 #include "vp/convert/chroma_lut_filter.h"
 
 #include "compute/surface_views.h"
+#include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
@@ -16,7 +17,6 @@ namespace {
 
 constexpr u32 kFilter = 35;  // for traces
 constexpr u32 kLookup = 30, kBlueStretch = 53, kBoth = 54;
-constexpr u32 kLookupTag = 19, kBlueStretchTag = 26;
 
 }  // namespace
 
@@ -41,8 +41,8 @@ Result ChromaLutFilter::Execute(VideoDevice* device, VideoResource* to, VideoRes
   if (result != kResultOk) return result;
 
   CommandWriter* const writer = device->GetWriter(kEngineMain);
-  if (changesHues) writer->SetJobTagBit(kLookupTag);
-  if (switches.blueStretch) writer->SetJobTagBit(kBlueStretchTag);
+  if (changesHues) writer->SetJobTagBit(kTagHues);
+  if (switches.blueStretch) writer->SetJobTagBit(kTagBlueStretch);
   const u32 operation = !changesHues ? kBlueStretch : switches.blueStretch ? kBoth : kLookup;
   const f32 parameters[] = {Tune(*device, ROZ_TWEAK("BlueStretch0"), 0.5859375f),
                             Tune(*device, ROZ_TWEAK("BlueStretch1"), 0.75f),

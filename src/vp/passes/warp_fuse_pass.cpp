@@ -18,7 +18,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kFrames = 7;
-constexpr i32 kUsageBit = 31;
 constexpr f32 kBlackLuma = 16 / 255.0f, kNoChroma = 128 / 255.0f;
 
 enum Operation : u32 {
@@ -129,7 +128,7 @@ Result DrawFusion(VideoDevice* device, const WarpFusion& fusion, u32 operation, 
   }
 
   return RunShaderDraw(device, {.operation = operation,
-                                .usageBits = {kUsageBit, -1},
+                                .jobTags = {kTagFuseFrames},
                                 .textures = {textures, textureCount + 1},
                                 .pixelConstants = {entries, count},
                                 .targets = ColorTargets{{fusion.to, first.format, kNumberUnorm}},
@@ -160,7 +159,7 @@ Result LaunchWarpFuse(VideoDevice* device, const WarpFusion& fusion, u32 plane) 
       fusion.to == nullptr || fusion.overlay == nullptr || !HasExtent(fusion.rect)) {
     return kResultFailed;
   }
-  device->GetWriter(kEngineMain)->SetJobTagBit(kUsageBit);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kTagFuseFrames);
 
   const SurfaceBase& first = *fusion.frames[0];
   const f32(&rows)[2][4] = fusion.transforms[0].rows;
@@ -240,7 +239,7 @@ Result WarpFusePass::WarpQuad(VideoDevice* device, const WarpDraw& draw) {
   return RunShaderDraw(
       device,
       {.operation = draw.operation,
-       .usageBits = {kUsageBit, -1},
+       .jobTags = {kTagFuseFrames},
        .textures = {&texture, 1},
        .pixelConstants =
            Registers{Register(0, rows[0][0], rows[0][1], rows[0][2], rows[0][3]),

@@ -6,6 +6,8 @@
 
 namespace roz {
 
+class FrcBase;
+
 // What the operation service of Direct3D 9 can do with surfaces: scale down (18), search motion
 // (21) and show a film at the rate of the display (29).
 class ExtensionOperationHandler : public RootObject {

@@ -12,6 +12,25 @@
 
 namespace roz {
 
+class CameraShakeFilter;
+class ChromaCorrectorFilter;
+class ChromaLutFilter;
+class DetailEnhanceV2;
+class DynamicContrastFilter;
+class FrcBase;
+class GammaPass;
+class HaContainer;
+class HistogramContrastFilter;
+class LegacyColorEnhance;
+class MnrFilterV1;
+class MultiScaleDetailFilter;
+class PlaneLayoutConverter;
+class ProcAmpPass;
+class SubstreamBlendCscPass;
+class SubstreamBlendPass;
+class TemporalDenoiseFilter;
+class Yuy2InputConverter;
+
 // The video processor of all families: turns the streams of a request into the picture of its
 // target. It deinterlaces the main stream, enhances it, adds the sub-streams and the background,
 // and converts and scales the whole. Everything that it works with is made when it is first needed

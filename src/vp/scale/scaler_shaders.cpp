@@ -80,7 +80,7 @@ Result RunScalerShader(VideoDevice* device, u32 operation, const ScalerSurfaces&
                              : threads.sharedBytes + threads.extraSharedBytes;
   return RunShaderDispatch(
       device, {.operation = operation,
-               .usageBit = 45,
+               .jobTag = kTagScaler,
                .constants = constants,
                .textures = {inputs, hasChroma ? 2u : 1u},
                .buffers = {buffers, bufferCount},

@@ -106,11 +106,11 @@ TEST_F(TraceLoggerTest, LastDetachReportsWhatTheSettingsLetThrough) {
 
 TEST(LogLevels, ACategoryHasTheLevelsOfItsAreas) {
   LogLevels levels;
-  levels.areas[8] = 2;
-  levels.areas[12] = 4;
-  levels.areas[7] = 8;
+  levels.areas[kLogAreaVideoProcess] = 2;
+  levels.areas[kLogAreaCompose] = 4;
+  levels.areas[kLogAreaCodecs] = 8;
   levels.categories[5] = 1;
-  levels.areas[9] = 0x10;
+  levels.areas[kLogAreaFilters] = 0x10;
   const struct {
     u32 category;
     u8 level;

@@ -46,7 +46,7 @@ class PassWriter {
  private:
   u32 ChooseProgram() const;  // an operation, as if all had a gamma curve
   bool HasPlainVariant() const;
-  i32 ChooseJobTag() const;
+  JobTag ChooseJobTag() const;
 
   void AddTextures();
   void AddConstants(u32 program);
@@ -94,11 +94,10 @@ bool PassWriter::HasPlainVariant() const {
          (pass_.passId >= kFirstPlainForAll || pass_.inputs[0].chroma != nullptr);
 }
 
-i32 PassWriter::ChooseJobTag() const {
-  constexpr i32 kVideoTag = 24, kVideoToYuvTag = 23;
-  if (pass_.passId == 204) return kVideoTag;
+JobTag PassWriter::ChooseJobTag() const {
+  if (pass_.passId == 204) return kTagCompose;
   const bool isPackedToNv12 = pass_.passId == kVideoToNv12 && pass_.inputs[0].chroma == nullptr;
-  return pass_.passId == kVideoToYuv10 || isPackedToNv12 ? kVideoToYuvTag : -1;
+  return pass_.passId == kVideoToYuv10 || isPackedToNv12 ? kTagComposeToYuv : kTagNone;
 }
 
 // Videos give luma in the first texture and V and U in the second, whatever their format.
@@ -202,7 +201,7 @@ Result PassWriter::Draw(VideoDevice* device) {
   AddConstants(program);
   AddTargets();
   return RunShaderDraw(device, {.operation = program + (isPlain ? kPlainDistance : 0),
-                                .usageBits = {ChooseJobTag(), -1},
+                                .jobTags = {ChooseJobTag()},
                                 .textures = {textures_, textureCount_},
                                 .pixelConstants = {constants_, constantCount_},
                                 .targets = {targets_, targetCount_},

@@ -4,6 +4,7 @@
 #include "capability/featurestate/feature_state.h"
 #include "capability/manager/cap_manager.h"
 #include "compute/surface_views.h"
+#include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -126,8 +127,7 @@ Result DynamicContrastFilter::RunLutKernel(VideoDevice* device, VideoResource* h
 Result LaunchGenerateDCLUT(VideoDevice* device, VideoResource* histogram, VideoResource* lut,
                            VideoResource* state, VideoResource* gain, u32 pixelCount, u32 threshold,
                            i32 blackLevel, i32 whiteLevel, bool isFirst) {
-  constexpr u32 kUsageBit = 40;
-  device->GetWriter(kEngineMain)->SetJobTagBit(kUsageBit);
+  device->GetWriter(kEngineMain)->SetJobTagBit(kTagContrast);
   KernelLauncher launch(device, kGenerateDcLut);
   for (VideoResource* const buffer : {histogram, lut, state, gain}) launch.Buffer(buffer, 0);
   AddValues(launch, pixelCount, threshold, blackLevel, whiteLevel, u32(isFirst));

@@ -33,9 +33,11 @@ Result DrawYuvToRgb(VideoDevice* device, u32 operation, SurfaceBase* to, const Y
   const auto rows = MatrixRows(matrix, 0);
   const IndexedEntry constants[] = {rows[0], rows[1], rows[2],
                                     Register(3, exponent != nullptr ? *exponent : 1)};
-  const i32 usageBit = exponent == nullptr ? 21 : *exponent != 1 ? 25 : -1;
+  const JobTag jobTag = exponent == nullptr ? kTagCubicScaling
+                        : *exponent != 1    ? kTagGamma
+                                            : kTagNone;
   return RunShaderDraw(device, {.operation = operation,
-                                .usageBits = {usageBit, -1},
+                                .jobTags = {jobTag},
                                 .textures = source.planes,
                                 .pixelConstants = {constants, exponent != nullptr ? 4u : 3u},
                                 .targets = ColorTargets{{to, to->format, kNumberUnorm, 1}},
@@ -184,7 +186,7 @@ Result ConversionDraws::RenderRgbBicubic(VideoDevice* device, SurfaceBase* to, S
   const FloatRect texels = isExact ? fromRect : MapWithHalfTexel(fromRect);
   return RunShaderDraw(
       device, {.operation = 21,
-               .usageBits = {21, -1},
+               .jobTags = {kTagCubicScaling},
                .textures = TextureInputs{{from,
                                           {.format = format,
                                            .addressMode = isExact ? kClamp : kBorder,

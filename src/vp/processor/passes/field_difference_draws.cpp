@@ -8,7 +8,6 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr i32 kUsageBit = 12;
 constexpr f32 kLevel = 20.0f / 255;
 
 Result Reduce(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceBase* from, u32 width,
@@ -17,7 +16,7 @@ Result Reduce(VideoDevice* device, u32 operation, SurfaceBase* to, SurfaceBase* 
   const u32 numericClass = toNumbers ? kClassScaled : kClassNormalised;
   return RunShaderDraw(
       device, {.operation = operation,
-               .usageBits = {kUsageBit, -1},
+               .jobTags = {kTagFieldDifferences},
                .textures = TextureInputs{{from, {.format = RGBA8, .numericClass = numericClass}}},
                .pixelConstants = constants,
                .targets = ColorTargets{{to, toNumbers ? R32F : R8,
@@ -43,7 +42,7 @@ Result MapFieldDifferences(VideoDevice* device, SurfaceBase* firstMap, SurfaceBa
   return RunShaderDraw(
       device,
       {.operation = 9,
-       .usageBits = {kUsageBit, -1},
+       .jobTags = {kTagFieldDifferences},
        .textures = TextureInputs{{first, view}, {second, view}, {third, view}},
        .pixelConstants =
            Registers{FilledRegister(0, 60), options.stepsTexels ? step : FilledRegister(1, 0),

@@ -97,7 +97,7 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   const auto rows = MatrixRows(matrix, 0);
   return RunShaderDraw(
       device, {.operation = 46,
-               .usageBits = {exponent != 1 ? 25 : -1, -1},
+               .jobTags = {exponent != 1 ? kTagGamma : kTagNone},
                .textures = TextureInputs{{luma,
                                           {.channels = {0, kZero, kZero, kZero},
                                            .addressMode = kBorder,

@@ -63,7 +63,7 @@ Result SharpenByNeighbours(VideoDevice* device, SurfaceBase* to, SurfaceBase* fr
   return RunShaderDraw(
       device,
       {.operation = 24,
-       .usageBits = {20, -1},
+       .jobTags = {kTagSharpen},
        .textures = TextureInputs{{from, {.format = RGBA8, .channels = {2, 1, 0, 3}}}},
        .pixelConstants = Registers{FilledRegister(0, 10.0f / 255), Register(1, strength * 0.25f),
                                    FilledRegister(2, 25.0f / 255)},

@@ -9,6 +9,8 @@
 
 namespace roz {
 
+class WarpFusePass;
+
 // Takes out the shaking of a camera: keeps the last pictures and shows one of them, moved as the
 // motion analysis says, with the others behind its edges.
 class CameraShakeFilter : public RootObject {

@@ -8,6 +8,8 @@
 
 namespace roz {
 
+class TwoPassShaderFilter;
+
 // Measures how a picture moves, for stabilisation and for noise removal. The GPU works out by
 // itself where to look in each size of the picture, so that the CPU only reads the end, one picture
 // late. Noise removal gets the vectors of the full picture and needs no CPU at all.
