@@ -35,16 +35,9 @@ u32 CM2Core::ChoosePerformanceLevel(VideoDevice* device, bool forceHigh) const {
   const PlatformInfoProvider& provider = GetProvider(device);
   const UserChoices choices = provider.GetUserChoices();
   const bool maySave = !forceHigh && !shell_->enginePower->IsEngineActive(device) &&
-<<<<<<< HEAD
                        choices.powerFeatureSet == 0 && !choices.shakeDetection;
-  if (!maySave) return kHeavyLoad;
-  if (load.activeCount == 0) return kLightLoad;
-=======
-                       provider.GetZelPowerFeatureSet() == 0 &&
-                       !provider.IsZelShakeDetectionEnabled();
   if (!maySave) return kEngineStateHeavy;
   if (load.activeCount == 0) return kEngineStateLight;
->>>>>>> numbers
   if (load.activeCount >= 2 || provider.GetSixtyHzNormalizedPixelCount() > kLargeDesktop) {
     return kEngineStateHeavy;
   }
