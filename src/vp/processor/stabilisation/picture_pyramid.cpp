@@ -73,9 +73,8 @@ Result PicturePyramid::MakeResults(VideoDevice* device, const PyramidLevel& leve
                           {.heapType = kHeapPreferLocal});
   }
   const u32 rows = DivideUp(recordWords, level.width) + level.height;
-  const Result result = buffer->Ensure(device, level.width, rows, ResourceFormat::XRGB8888,
-                                       {.heapType = kHeapPreferAgp});
-  return result == kResultOk ? device->surfaceBlitter->ColorFill(device, buffer->Get(), 0) : result;
+  return buffer->EnsureCleared(device, level.width, rows, ResourceFormat::XRGB8888,
+                               {.heapType = kHeapPreferAgp});
 }
 
 bool PicturePyramid::IsSearched(i32 level) const {
