@@ -101,8 +101,7 @@ bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* ta
     return false;
   }
   if (!IsDualPipe()) return true;
-  constexpr u32 kStreamWords = 139;
-  constexpr std::array<u32, kStreamWords> kStream = {0, 0, 0, 1};
+  constexpr KexStreamParameters kStream = {.hasVideo = 1};
   constexpr std::array<u32, 6> kOptions = {1, 4};
   return task->SetPackage(kKexSlotSessionOptions, kOptions) == kResultOk &&
          task->SetPackage(kKexSlotStreamParameters, kStream) == kResultOk;
