@@ -14,7 +14,7 @@ namespace roz {
 
 HistogramPass::HistogramPass() : pass_(kDrawBlocks, true) {}
 
-void HistogramPass::ReleaseResources(VideoDevice*) {
+void HistogramPass::Release() {
   pass_.Release();
   drawn_.Release();
 }
@@ -34,7 +34,7 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   Result result = drawn_.EnsureCleared(device, geometry.width, geometry.height,
                                        ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
   if (result != kResultOk) {
-    ReleaseResources(device);
+    Release();
     return result;
   }
 

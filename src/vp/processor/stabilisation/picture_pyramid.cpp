@@ -29,7 +29,7 @@ void PicturePyramid::Release() {
   options_ = {};
   picture_ = nullptr;
   alternative_.Release();
-  overlay_.ReleaseResources(nullptr);
+  overlay_.Release();
   for (u32 i = 0; i < kLevels; ++i) {
     for (WorkSurface* const surface : {&smaller_[i], &resultBuffers_[i], &places_[i]}) {
       surface->Release();
