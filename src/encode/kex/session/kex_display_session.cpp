@@ -119,9 +119,7 @@ bool KexH264DisplaySession::FillStartTask(const VideoDevice& device, KexPackageS
       task->SetPackage(kKexSlotStreamParameters, DescribeStream(device)) != kResultOk) {
     return false;
   }
-  if (!isLocal) return true;
-  const auto& firmware = static_cast<const KexFirmwareInterface&>(*tasks_);
-  return task->SetPackage(kKexSlotWorkAreas, firmware.GetWorkAreas()) == kResultOk;
+  return !isLocal || task->SetPackage(kKexSlotWorkAreas, tasks_->workAreas) == kResultOk;
 }
 
 KexStreamParameters KexH264DisplaySession::DescribeStream(const VideoDevice& device) const {

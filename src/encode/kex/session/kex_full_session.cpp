@@ -127,7 +127,7 @@ bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& i
   // The references have to lie where the input does. They are lost when they move.
   const bool isProtected = items.input->protectedContent || forcesProtectedInput;
   bool hasMoved = false;
-  if (queue_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
+  if (tasks_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
   if (hasMoved) picture->requestedType = kKexPictureIdr;
   wasInputProtected = items.input->protectedContent;
   picture->protectedInput = isProtected;

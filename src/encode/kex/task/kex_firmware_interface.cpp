@@ -195,8 +195,8 @@ Result KexFirmwareInterface::CreateLocalPictures(VideoDevice* device) {
     return kResultFailed;
   }
   for (u32 i = 0; i < kAreaCount; ++i) {
-    workAreas_.offsets[i] = pictureBytes + i * kWorkAreaBytes;
-    workAreas_.sizes[i] = kWorkAreaBytes;
+    workAreas.offsets[i] = pictureBytes + i * kWorkAreaBytes;
+    workAreas.sizes[i] = kWorkAreaBytes;
   }
   return kResultOk;
 }

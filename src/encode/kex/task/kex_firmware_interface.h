@@ -49,8 +49,6 @@ class KexFirmwareInterface : public KexFirmwareBase {
                       bool wait) override;
   Result ReleaseOutputs(VideoDevice* device, u32 number) override;
 
-  const KexWorkAreas& GetWorkAreas() const { return workAreas_; }  // of the local buffer
-
  private:
   // One of the two streams of output.
   struct Ring {
@@ -104,7 +102,6 @@ class KexFirmwareInterface : public KexFirmwareBase {
 
   VideoResource* localBuffer_ = nullptr;
   bool isLocalRegistered_ = false;
-  KexWorkAreas workAreas_;
 };
 
 }  // namespace roz
