@@ -69,7 +69,7 @@ class KexFirmwareBase : public RootObject {
   VideoResource* pictureSurface = nullptr;
   u32 bitstreamBufferSize = 0;  // most bytes of one picture
   u32 lumaPitch = 0, chromaPitch = 0;
-  KexWorkAreas workAreas;    // if the engine's memory is ours
+  KexWorkAreas workAreas;    // where the engine keeps what it works with
   u32 blackPicture[3] = {};  // size of the encoder's part, offsets of luma and chroma
 };
 
