@@ -90,7 +90,6 @@ class GpuProfiler : public RootObject {
   void Mark(VideoDevice* device, TraceMarker marker, u32 value);
   void MarkStart(VideoDevice* device);
   bool IsChosenByShader(ReportSlot slot) const;
-  static ReportSlot GetSlot(VideoDevice* device, u32 kernelId);
 
   // In thread_trace_dump.cpp.
   Result DumpTrace(VideoDevice* device);

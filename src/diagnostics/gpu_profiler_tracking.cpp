@@ -96,11 +96,6 @@ void GpuProfiler::RecordHostTimestamp(u32 kind) {
 
 // --- Submissions
 
-ReportSlot GpuProfiler::GetSlot(VideoDevice* device, u32 kernelId) {
-  return kernelId != 0 ? FindKernelSlot(kernelId)
-                       : FindOperationSlot(device->shaderEngine->currentOperation);
-}
-
 // A setting may choose shaders, unless a chosen filter is being traced whole.
 bool GpuProfiler::IsChosenByShader(ReportSlot slot) const {
   return traceFilter_ != nullptr && slot < ThreadTraceFilterList::kSlotCount &&
@@ -109,8 +104,8 @@ bool GpuProfiler::IsChosenByShader(ReportSlot slot) const {
 
 void GpuProfiler::BeginSubmission(VideoDevice* device, bool isKernel) {
   if (!isKernel && currentKernelId != 0) ROZ_LOG(kLogTimestamps);
-  const ReportSlot slot =
-      isKernel ? FindKernelSlot(currentKernelId) : GetSlot(device, 0 /*no kernel*/);
+  const ReportSlot slot = isKernel ? FindKernelSlot(currentKernelId)
+                                   : FindOperationSlot(device->shaderEngine->currentOperation);
   if (timestampBuffer != nullptr) {
     if (rpcClient_ != nullptr && submissions_.size() < kMaxRecords) {
       submissions_.push_back({frameNumber_, submissionNumber, slot, timestampBuffer->wrapCount,
@@ -139,7 +134,9 @@ void GpuProfiler::BeginSubmission(VideoDevice* device, bool isKernel) {
 void GpuProfiler::EndSubmission(VideoDevice* device) {
   if (timestampBuffer != nullptr) timestampBuffer->WriteEnd(device);
   if (IsTracing(device) && IsInWindow(device)) {
-    const ReportSlot slot = GetSlot(device, currentKernelId);
+    const ReportSlot slot = currentKernelId != 0
+                                ? FindKernelSlot(currentKernelId)
+                                : FindOperationSlot(device->shaderEngine->currentOperation);
     Mark(device, TraceMarker::SubmissionEnd, slot);
     if (IsChosenByShader(slot)) traceController->Pause(device);
     if (!TracesFrames(device)) traceController->Stop(device);

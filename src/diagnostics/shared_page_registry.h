@@ -29,8 +29,7 @@ class SharedPageRegistry : public RootObject {
   // are, and so does the index for an engine without levels.
   Result Register(VideoDevice* device, u32 level, EngineKind engine, u32* index, u32* pageAddress,
                   u32* pageHandle);
-  // The registry knows the page itself, so encoders need not name theirs.
-  Result Unregister(VideoDevice* device, u32 index, u32 pageAddress = 0, u32 pageHandle = 0);
+  Result Unregister(VideoDevice* device, u32 index);
   Result SetLevel(VideoDevice* device, u32 index, u32 level);
 
   // Asks again, after the state of the engines has changed.

@@ -2,16 +2,14 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 
 Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
                            const ResourceCreateDesc& desc) {
-  if (resource_ != nullptr && width_ == width && height_ == height && format_ == format &&
-      flags_ == desc.flags) {
-    return kResultOk;
-  }
+  if (IsLike(width, height, format, desc)) return kResultOk;
   Release();
   VideoResource* resource = nullptr;
   const Result result = device->CreateResource(&resource, width, height, format, desc);
@@ -23,6 +21,15 @@ Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceF
   format_ = format;
   flags_ = desc.flags;
   return kResultOk;
+}
+
+Result WorkSurface::EnsureCleared(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
+                                  const ResourceCreateDesc& desc) {
+  if (IsLike(width, height, format, desc)) return kResultOk;
+  Result result = Ensure(device, width, height, format, desc);
+  if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, resource_, 0);
+  if (result != kResultOk) Release();
+  return result;
 }
 
 Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
@@ -40,6 +47,12 @@ Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
 void WorkSurface::Release() {
   if (resource_ != nullptr) device_->DestroyResource(resource_);
   resource_ = nullptr;
+}
+
+bool WorkSurface::IsLike(u32 width, u32 height, ResourceFormat format,
+                         const ResourceCreateDesc& desc) const {
+  return resource_ != nullptr && width_ == width && height_ == height && format_ == format &&
+         flags_ == desc.flags;
 }
 
 SurfaceBase* WorkSurface::GetPlane(u32 index) const {

@@ -19,8 +19,11 @@ class WorkSurface {
   // Makes it, or makes it anew when it should look different.
   Result Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
                 const ResourceCreateDesc& desc = {});
+  // The same, with zeros in it whenever it was made.
+  Result EnsureCleared(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
+                       const ResourceCreateDesc& desc = {});
 
-  // The same for a copy of a picture, or for something else in which it can be seen: as large as
+  // Ensure for a copy of a picture, or for something else in which it can be seen: as large as
   // the picture and in its format, unless others are given, and protected when the picture is.
   Result EnsureFor(VideoDevice* device, const VideoResource& picture,
                    const ResourceCreateDesc& desc = {});
@@ -32,6 +35,8 @@ class WorkSurface {
   SurfaceBase* GetPlane(u32 index = 0) const;       // of the frame, or null
 
  private:
+  bool IsLike(u32 width, u32 height, ResourceFormat format, const ResourceCreateDesc& desc) const;
+
   VideoDevice* device_ = nullptr;
   VideoResource* resource_ = nullptr;
   u32 width_ = 0, height_ = 0;

@@ -83,7 +83,6 @@ constexpr u32 GetOutputCount(VertexProgram program) {
 constexpr u32 GetProgramOwner(u32 operation) {
   if (operation == 26) return 25;
   if (operation == 256) return 86;
-  if (operation >= 231 && operation <= 254) return operation - 27;
   return operation;
 }
 
@@ -128,6 +127,8 @@ class TableData {
       record.vertex = &vertex_[row.vertex].stage;
       record.pixel = &pixel_[program].stage;
     }
+    // Compositions for 10-bit YUV outputs draw as those for RGB do.
+    std::copy_n(&table.records[204], 24, &table.records[231]);
 
     for (size_t i = 0; i < computeRows.size(); ++i) {
       Build(compute_[i], computeRows[i], traits);

@@ -89,8 +89,9 @@ u32 FindReadBackPassId(bool isVideo, OutputKind output) {
 }
 
 std::optional<PassStack> GetStackOfPass(u32 passId) {
-  if (passId == kVideoOnYuv10) return PassStack{{ComposeStack::kRgbAndSub}, OutputKind::Yuv10};
-  if (passId == kRgbOnYuv10) return PassStack{{ComposeStack::kRgb, 2}, OutputKind::Yuv10};
+  if (passId == kVideoOnYuv10)
+    return PassStack{{ComposeStack::kRgbAndSub}, OutputKind::Yuv10, true};
+  if (passId == kRgbOnYuv10) return PassStack{{ComposeStack::kRgb, 2}, OutputKind::Yuv10, true};
   for (u32 base = 0; base < std::size(kStacks); ++base) {
     const StackRow& row = kStacks[base];
     const auto find = [&](u32 first, u32 count, OutputKind output) -> std::optional<PassStack> {

@@ -51,6 +51,7 @@ u32 FindReadBackPassId(bool isVideo, OutputKind);
 struct PassStack {
   ComposeStack stack;
   OutputKind output;
+  bool readsOutput = false;  // with a program of its own for the output as the bottom layer
 };
 std::optional<PassStack> GetStackOfPass(u32 passId);
 

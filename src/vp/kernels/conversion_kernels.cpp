@@ -235,7 +235,6 @@ Result LaunchRgbToNv12Conversion(VideoDevice* device, SurfaceBase* toLuma, Surfa
   const TruncatedSize size(toRect);
   const LayerGeometry layer(fromRect, size, plane->GetWidthInFormat(from->format), plane->height,
                             params.rotation);
-  const LayerRotation turn(params.rotation);
 
   const u32 channelType = params.channelType != 0 ? params.channelType : u32(kKnvUnorm8);
   const f32* const m = params.conversion->m;
@@ -250,8 +249,8 @@ Result LaunchRgbToNv12Conversion(VideoDevice* device, SurfaceBase* toLuma, Surfa
   launch.Image(toChroma->GetResource(), 1, {kKnvOrderRG, channelType});
   launch.Image(toChroma->GetResource(), 1, {kKnvOrderRG, channelType});  // is read, too
   AddValues(launch, f32(params.alpha) / 255.0f, rows[0], rows[1], rows[2], target.left, target.top,
-            layer.offset.x, layer.offset.y, layer.step.x, layer.step.y, turn.sine, turn.cosine,
-            toLuma->GetResource()->chromaSiting);
+            layer.offset.x, layer.offset.y, layer.x.step, layer.y.step, layer.turn.sine,
+            layer.turn.cosine, toLuma->GetResource()->chromaSiting);
   if (isHdr) {
     MatrixRow twist[3];
     params.twist->GetWithoutOffsets(&twist[0].x);

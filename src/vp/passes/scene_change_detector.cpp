@@ -9,7 +9,6 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
-#include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"
@@ -58,12 +57,10 @@ Result SceneChangeDetector::CreateResources(VideoDevice* device) {
   Result result = comparisonPass_.SetThreads(device, kRegions * kBins, kRegionsAcross);
   if (result == kResultOk) result = comparisonPass_.SetConstants(device, {});
   for (const auto& row : kSurfaces) {
+    const auto ensure = row.isCleared ? &WorkSurface::EnsureCleared : &WorkSurface::Ensure;
     if (result == kResultOk) {
-      result = row.surface.Ensure(device, row.width, 1, ResourceFormat::XRGB8888,
-                                  {.heapType = row.heapType});
-    }
-    if (result == kResultOk && row.isCleared) {
-      result = device->surfaceBlitter->ColorFill(device, row.surface.Get(), 0);
+      result = (row.surface.*ensure)(device, row.width, 1, ResourceFormat::XRGB8888,
+                                     {.heapType = row.heapType});
     }
   }
   isCreated_ = result == kResultOk;

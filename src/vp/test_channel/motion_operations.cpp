@@ -38,11 +38,8 @@ Result ShowBlocks(const OperationCall& c) {
   const u32 width = c.GetWidth(0), height = c.GetHeight(0);
   const u32 across = count(width), down = count(height);
   HistogramPass pass;
-  const Result result =
-      pass.Render(c.device, c.surfaces[0], c.surfaces[1], nullptr,
-                  {0, width, height, across, down, across * down, kBlock, kBlock});
-  pass.ReleaseResources(c.device);
-  return result;
+  return pass.Render(c.device, c.surfaces[0], c.surfaces[1], nullptr,
+                     {0, width, height, across, down, across * down, kBlock, kBlock});
 }
 
 // --- Rows and columns. The constants count threads that don't make whole groups

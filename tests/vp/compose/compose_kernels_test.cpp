@@ -215,14 +215,13 @@ TEST(CompositionKernels, SampleTurnedPictures) {
     const LayerGeometry layer({0, 0, 1920, 1080}, size, 1920, 1080, row.rotation);
     EXPECT_NEAR(layer.offset.x * 1920, row.x, 0.01f);
     EXPECT_NEAR(layer.offset.y * 1080, row.y, 0.01f);
-    EXPECT_FLOAT_EQ(layer.step.x, 1.0f / 1920);
-    EXPECT_FLOAT_EQ(layer.step.y, 1.0f / 1080);
+    EXPECT_FLOAT_EQ(layer.x.step, 1.0f / 1920);
+    EXPECT_FLOAT_EQ(layer.y.step, 1.0f / 1080);
 
     // The last pixel of the output shows the opposite corner.
-    const LayerRotation turn(row.rotation);
     const f32 right = f32(row.width - 1), down = f32(row.height - 1);
-    const f32 lastX =
-        layer.offset.x + layer.step.x * (f32(turn.cosine) * right - f32(turn.sine) * down);
+    const f32 lastX = layer.offset.x +
+                      layer.x.step * (f32(layer.turn.cosine) * right - f32(layer.turn.sine) * down);
     EXPECT_NEAR(lastX * 1920, 1920 - row.x, 0.01f);
   }
 }

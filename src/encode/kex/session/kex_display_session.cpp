@@ -1,7 +1,7 @@
 #include "encode/kex/session/kex_display_session.h"
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 
 #include "core/adapter/platform_info.h"
 #include "core/device/device_shell.h"
@@ -16,21 +16,8 @@ namespace roz {
 namespace {
 
 constexpr u32 kDefaultAudio = 0x1241;  // LPCM
-constexpr u32 kProtectableStream = 1;
+constexpr u32 kWirelessStream = 1;
 constexpr u32 kLargePicture = 1280 * 720;
-
-// What the firmware has to know of an output mode; the names are by the words' places.
-struct OutputMode {
-  u32 word0, word3, word6, word22;
-  bool isMultiplexed;
-};
-constexpr OutputMode kOutputModes[] = {{},
-                                       {1, 1, 0, 0, true},
-                                       {1, 1, 1, 1, true},
-                                       {0, 1, 0, 0, true},
-                                       {0, 1, 1, 0, false},
-                                       {1, 0, 0, 0, true},
-                                       {1, 0, 1, 1, true}};
 
 }  // namespace
 
@@ -50,12 +37,13 @@ KexH264DisplaySession::KexH264DisplaySession(const KexDisplayParams& params)
     : KexH264SessionRoot(kKexDisplay, params.stream, 1, {}), params_(params) {}
 
 bool KexH264DisplaySession::IsMultiplexed() const {
-  return kOutputModes[params_.outputMode].isMultiplexed;
+  const KexOutputMode& mode = kKexOutputModes[params_.outputMode];
+  return mode.hasAudio || mode.isWrapped;
 }
 
 bool KexH264DisplaySession::CheckStream(VideoDevice* device) {
   if (!CheckStreamRange(device) || params_.outputMode == 0 ||
-      params_.outputMode >= std::size(kOutputModes)) {
+      params_.outputMode >= std::size(kKexOutputModes)) {
     return false;
   }
   SetDefaultConfig(device);
@@ -108,13 +96,12 @@ Result KexH264DisplaySession::CreateFirmware(VideoDevice* device) {
     feedbackCount = std::clamp(feedbackCount, kLeastFeedback, kMostFeedback);
   }
   tasks_ = Make<KexFirmwareInterface>(
-      packageWriter_.get(),
-      KexDisplayOutput{.width = stream_.width,
-                       .height = stream_.height,
-                       .mode = params_.outputMode,
-                       .usesFirstPid = params_.streamMode == kProtectableStream,
-                       .feedbackCount = feedbackCount,
-                       .localMode = device->kexEncodeOptions->localMode});
+      packageWriter_.get(), KexDisplayOutput{.width = stream_.width,
+                                             .height = stream_.height,
+                                             .mode = params_.outputMode,
+                                             .usesFirstPid = params_.streamMode == kWirelessStream,
+                                             .feedbackCount = feedbackCount,
+                                             .localMode = device->kexEncodeOptions->localMode});
   if (tasks_ == nullptr) return kResultFailed;
   if (tasks_->Initialize(device, {}) == kResultOk) return kResultOk;
   tasks_->Release(device);
@@ -132,72 +119,62 @@ bool KexH264DisplaySession::FillStartTask(const VideoDevice& device, KexPackageS
       task->SetPackage(kKexSlotStreamParameters, DescribeStream(device)) != kResultOk) {
     return false;
   }
-  if (!isLocal) return true;
-  const auto& firmware = static_cast<const KexFirmwareInterface&>(*tasks_);
-  return task->SetPackage(kKexSlotWorkAreas, firmware.GetWorkAreas()) == kResultOk;
+  return !isLocal || task->SetPackage(kKexSlotWorkAreas, tasks_->workAreas) == kResultOk;
 }
 
-KexH264DisplaySession::StreamParameters KexH264DisplaySession::DescribeStream(
-    const VideoDevice& device) const {
-  const OutputMode& mode = kOutputModes[params_.outputMode];
-  StreamParameters words = {};
-  words[0] = mode.word0;
-  words[3] = mode.word3;
-  words[6] = mode.word6;
-  words[22] = mode.word22;
-  words[134] = audioConfig_;
-
+KexStreamParameters KexH264DisplaySession::DescribeStream(const VideoDevice& device) const {
+  const KexOutputMode& mode = kKexOutputModes[params_.outputMode];
   constexpr u64 kTicksPerSecond = 90000;
   const u64 ticks = stream_.frameRateDen * kTicksPerSecond;  // of so many frames:
   const u32 frames = stream_.frameRateNum;
-  words[28] = u32(ticks / frames);
-  words[133] = u32((ticks % frames << 32) / frames);
-  if (mode.isMultiplexed) DescribeMultiplex(device.shell->gpu->kex.generation, &words);
-  return words;
+  KexStreamParameters stream = {.hasAudio = mode.hasAudio,
+                                .hasVideo = mode.hasVideo,
+                                .isSeparate = !mode.isWrapped,
+                                .hasSeparateAudio = mode.hasAudio && !mode.isWrapped,
+                                .pictureTicks = u32(ticks / frames),
+                                .pictureTickFraction = u32((ticks % frames << 32) / frames),
+                                .audioConfig = audioConfig_};
+  if (IsMultiplexed()) DescribeMultiplex(device.shell->gpu->kex.generation, &stream);
+  return stream;
 }
 
-void KexH264DisplaySession::DescribeMultiplex(u32 generation, StreamParameters* out) const {
-  StreamParameters& words = *out;
-  const bool isFirst = generation == 1, isProtectable = params_.streamMode == kProtectableStream;
+void KexH264DisplaySession::DescribeMultiplex(u32 generation, KexStreamParameters* stream) const {
+  const bool isFirst = generation == 1, isForWireless = params_.streamMode == kWirelessStream;
   constexpr u32 kAudioCodecBits = 0x1F, kVideoStream = 0xE0, kAacStream = 0xC0, kOtherAudio = 0xBD;
   const TransportProgram program = {
       .version = tableVersion_,
-      .isProtectable = isProtectable,
+      .isProtectable = isForWireless,
       .isProtected = params_.protectionVersion == 0x20 || params_.protectionVersion == 0x21,
       .profile = stream_.profile,
       .level = stream_.level,
-      .videoPid = isProtectable ? 0x1011u : 0x1021u,
-      .audioPid = isProtectable ? 0x1100u : 0x1026u,
+      .videoPid = isForWireless ? 0x1011u : 0x1021u,
+      .audioPid = isForWireless ? 0x1100u : 0x1026u,
       .audio = audioConfig_ & kAudioCodecBits,
       .aacChannels = audioConfig_ >> 12 & 0xF};
 
-  words[1] = isProtectable;
-  words[4] = isProtectable && isFirst;
-  words[8] = 1;
-  words[9] = words[37] = words[130] = !isFirst;
-  words[10] = isFirst;
-  words[12] = isFirst ? 0xB8 : 0x17;
-  words[13] = 0x17;
-  words[26] = program.videoPid;
-  words[27] = kVideoStream;
-  words[29] = !isProtectable ? 5 : isFirst ? 7 : 0x17;
-  words[30] = program.audioPid;
-  words[31] = program.audio == kTransportAac ? kAacStream : kOtherAudio;
-  words[32] = isProtectable ? 0x78E : 0x3CC;
-  words[33] = isProtectable ? 900 : 0x1C2;
-  words[34] = isProtectable ? 7 : 5;
-  words[38] = isProtectable ? 0x780 : 0x3C0;
-  words[131] = isFirst ? 0 : 0x60;
+  stream->isForWireless = isForWireless;
+  stream->word4 = isForWireless && isFirst;
+  stream->word8 = 1;
+  stream->word9 = stream->word37 = stream->word130 = !isFirst;
+  stream->word10 = isFirst;
+  stream->word12 = isFirst ? 0xB8 : 0x17;
+  stream->word13 = 0x17;
+  stream->videoPid = program.videoPid;
+  stream->videoStreamId = kVideoStream;
+  stream->word29 = !isForWireless ? 5 : isFirst ? 7 : 0x17;
+  stream->audioPid = program.audioPid;
+  stream->audioStreamId = program.audio == kTransportAac ? kAacStream : kOtherAudio;
+  stream->word32 = isForWireless ? 0x78E : 0x3CC;
+  stream->word33 = isForWireless ? 900 : 0x1C2;
+  stream->word34 = isForWireless ? 7 : 5;
+  stream->word38 = isForWireless ? 0x780 : 0x3C0;
+  stream->word131 = isFirst ? 0 : 0x60;
 
-  // Places of the two tables behind word 43, and their lengths.
-  constexpr u32 kTables = 43, kTableWords = kTransportTableBytes / sizeof(u32);
-  words[39] = 0;
-  words[40] = words[41] = words[42] = kTableWords;
-  u8 packet[kTransportTableBytes];
-  WriteProgramAssociation(packet);
-  std::memcpy(&words[kTables], packet, sizeof(packet));
-  WriteProgramMap(program, packet);
-  std::memcpy(&words[kTables + kTableWords], packet, sizeof(packet));
+  constexpr u32 kTableWords = kTransportTableBytes / sizeof(u32);
+  stream->tablePlaces[0] = {0, kTableWords};
+  stream->tablePlaces[1] = {kTableWords, kTableWords};
+  WriteProgramAssociation(stream->tables[0]);
+  WriteProgramMap(program, stream->tables[1]);
 }
 
 // --- Work

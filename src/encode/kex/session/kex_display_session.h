@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "encode/kex/session/kex_h264_session_root.h"
 
 namespace roz {
@@ -40,13 +38,11 @@ class KexH264DisplaySession : public KexH264SessionRoot {
   bool FillStartTask(const VideoDevice& device, KexPackageSet* task) const override;
 
  private:
-  using StreamParameters = std::array<u32, 139>;
-
   u32 GetDisplayLoadClass(const VideoDevice& device) const;
   Result CreateFirmware(VideoDevice* device);
   bool IsMultiplexed() const;
-  StreamParameters DescribeStream(const VideoDevice& device) const;
-  void DescribeMultiplex(u32 generation, StreamParameters* words) const;
+  KexStreamParameters DescribeStream(const VideoDevice& device) const;
+  void DescribeMultiplex(u32 generation, KexStreamParameters* stream) const;
   Result Start(VideoDevice* device);
 
   const KexDisplayParams params_;

@@ -101,8 +101,7 @@ bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* ta
     return false;
   }
   if (!IsDualPipe()) return true;
-  constexpr u32 kStreamWords = 139;
-  constexpr std::array<u32, kStreamWords> kStream = {0, 0, 0, 1};
+  constexpr KexStreamParameters kStream = {.hasVideo = 1};
   constexpr std::array<u32, 6> kOptions = {1, 4};
   return task->SetPackage(kKexSlotSessionOptions, kOptions) == kResultOk &&
          task->SetPackage(kKexSlotStreamParameters, kStream) == kResultOk;
@@ -128,7 +127,7 @@ bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& i
   // The references have to lie where the input does. They are lost when they move.
   const bool isProtected = items.input->protectedContent || forcesProtectedInput;
   bool hasMoved = false;
-  if (queue_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
+  if (tasks_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
   if (hasMoved) picture->requestedType = kKexPictureIdr;
   wasInputProtected = items.input->protectedContent;
   picture->protectedInput = isProtected;

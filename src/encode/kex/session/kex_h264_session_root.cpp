@@ -64,11 +64,9 @@ Result KexH264SessionRoot::CreatePipeline(VideoDevice* device, u32 idrPicId) {
                                &pictures_) != kResultOk) {
     return kResultFailed;
   }
-  auto queue = Make<KexTaskQueue>(packageWriter_.get(), mode == kKexSvc ? kKexSvcTask : kKexTask,
-                                  GetWorkSurfaceParams());
-  if (queue == nullptr) return kResultOutOfMemory;
-  queue_ = queue.get();
-  tasks_ = std::move(queue);
+  tasks_ = Make<KexTaskQueue>(packageWriter_.get(), mode == kKexSvc ? kKexSvcTask : kKexTask,
+                              GetWorkSurfaceParams());
+  if (tasks_ == nullptr) return kResultOutOfMemory;
   if (tasks_->Initialize(device, notification_) != kResultOk) {
     tasks_->Release(device);
     tasks_ = nullptr;
@@ -87,7 +85,7 @@ Result KexH264SessionRoot::CreatePipeline(VideoDevice* device, u32 idrPicId) {
   references_->visitor = pictureWriter_.get();
 
   KexPackageSet* const task = AcquireTask(device);
-  if (task == nullptr || task->SetPackage(kKexSlotWorkAreas, queue_->GetWorkAreas()) != kResultOk ||
+  if (task == nullptr || task->SetPackage(kKexSlotWorkAreas, tasks_->workAreas) != kResultOk ||
       !FillStartTask(*device, task) || SubmitTask(device, task, kKexStartSession) != kResultOk) {
     return kResultFailed;
   }
@@ -129,7 +127,6 @@ void KexH264SessionRoot::EndTasks(VideoDevice* device) {
     }
     tasks_->Release(device);
     tasks_ = nullptr;
-    queue_ = nullptr;
   }
   if (pictures_ != nullptr) pictures_->Destroy(device);
   pictures_ = nullptr;
@@ -242,7 +239,7 @@ Result KexH264SessionRoot::Control(VideoDevice* device, u32 code) {
 
 bool KexH264SessionRoot::HasFreeTask(VideoDevice* device) {
   const u32 queued = references_ != nullptr ? references_->GetQueuedCount() : 0;
-  if (queue_ != nullptr && tasks_->GetFreeTaskCount() <= queued) queue_->ReclaimTasks(device);
+  if (tasks_->GetFreeTaskCount() <= queued) tasks_->ReclaimTasks(device);
   return tasks_->GetFreeTaskCount() > queued;
 }
 

@@ -141,7 +141,6 @@ class KexH264SessionRoot : public RootObject {
 
   std::unique_ptr<KexPackageWriter> packageWriter_;
   std::unique_ptr<KexFirmwareBase> tasks_;
-  KexTaskQueue* queue_ = nullptr;  // the same, if it is a queue
   std::unique_ptr<KexGpuBufferPool> pictures_;
   std::unique_ptr<KexEncodeTaskWriter> pictureWriter_;
   std::unique_ptr<KexReferenceList> references_;

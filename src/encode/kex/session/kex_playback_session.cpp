@@ -80,7 +80,7 @@ Result KexH264PlaybackSession::CreateQueue(VideoDevice* device) {
     queue->Release(device);
     return kResultFailed;
   }
-  queue_ = inputs_ = queue.get();
+  inputs_ = queue.get();
   tasks_ = std::move(queue);
   return kResultOk;
 }

@@ -2,6 +2,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "encode/kex/task/kex_packages.h"
 
 namespace roz {
 
@@ -49,8 +50,14 @@ class KexFirmwareBase : public RootObject {
   virtual Result AcquireTask(VideoDevice* device, KexPackageSet** task) = 0;
   virtual u32 GetFreeTaskCount() const = 0;
   virtual u32 GetNextTaskId() { return 0; }
+  virtual void ReclaimTasks(VideoDevice* device) {}  // that are finished and have no output
   virtual Result Submit(VideoDevice* device) = 0;
   virtual Result Drain(VideoDevice* device) { return kResultOk; }  // until nothing is in flight
+  // Makes the work surface anew where it must change; its pictures are lost then.
+  virtual Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
+                                          bool* hasChanged) {
+    return kResultOk;
+  }
 
   // `count` says how many there is room for, then how many there are. Without outputs it only
   // counts.
@@ -62,6 +69,7 @@ class KexFirmwareBase : public RootObject {
   VideoResource* pictureSurface = nullptr;
   u32 bitstreamBufferSize = 0;  // most bytes of one picture
   u32 lumaPitch = 0, chromaPitch = 0;
+  KexWorkAreas workAreas;    // where the engine keeps what it works with
   u32 blackPicture[3] = {};  // size of the encoder's part, offsets of luma and chroma
 };
 

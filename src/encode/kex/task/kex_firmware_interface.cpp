@@ -29,19 +29,6 @@ constexpr u32 kWorkAreaBytes = 27904;
 constexpr u32 kSimulateOutput = 0x10;  // toss point: tasks complete by themselves
 constexpr u32 kValid = 1, kBroken = 2;
 
-// What comes out in each mode.
-enum class Stuffing { kNone, kFillerUnit, kPackets };
-struct OutputMode {
-  u32 primaryType, secondaryType;  // 0: no such stream
-  Stuffing stuffing;
-};
-constexpr OutputMode kModes[] = {
-    {0, 0, Stuffing::kNone},    {1, 0, Stuffing::kPackets},    {4, 5, Stuffing::kFillerUnit},
-    {2, 0, Stuffing::kPackets}, {4, 0, Stuffing::kFillerUnit}, {3, 0, Stuffing::kNone},
-    {0, 5, Stuffing::kNone},
-};
-constexpr u32 kTypeWithoutPictures = 3;
-
 constexpr u32 kNoPictureType = 0;
 constexpr u32 kPictureTypes[] = {3, kNoPictureType, 2, 1, 5};  // by the firmware's number
 
@@ -77,7 +64,7 @@ KexFirmwareInterface::~KexFirmwareInterface() {
 Result KexFirmwareInterface::Initialize(VideoDevice* device, const KexNotification&) {
   const KexEncodeOptions* const options =
       device != nullptr ? device->kexEncodeOptions.get() : nullptr;
-  if (options == nullptr || output_.mode == 0 || output_.mode >= std::size(kModes)) {
+  if (options == nullptr || output_.mode == 0 || output_.mode >= std::size(kKexOutputModes)) {
     return kResultFailed;
   }
   feedbackCount_ = options->numFeedbackDisplay;
@@ -99,7 +86,7 @@ Result KexFirmwareInterface::Initialize(VideoDevice* device, const KexNotificati
   }
   recordBytes_ = u32(recordBytes);
 
-  const OutputMode& mode = kModes[output_.mode];
+  const KexOutputMode& mode = kKexOutputModes[output_.mode];
   primary_.type = mode.primaryType;
   primary_.bytes = count * kPrimaryBytes;
   primary_.stagingBytes = bitstreamBufferSize = kPrimaryBytes;
@@ -208,8 +195,8 @@ Result KexFirmwareInterface::CreateLocalPictures(VideoDevice* device) {
     return kResultFailed;
   }
   for (u32 i = 0; i < kAreaCount; ++i) {
-    workAreas_.offsets[i] = pictureBytes + i * kWorkAreaBytes;
-    workAreas_.sizes[i] = kWorkAreaBytes;
+    workAreas.offsets[i] = pictureBytes + i * kWorkAreaBytes;
+    workAreas.sizes[i] = kWorkAreaBytes;
   }
   return kResultOk;
 }
@@ -379,7 +366,8 @@ u8* KexFirmwareInterface::Locate(const Ring& ring, u32 start, u32 bytes) {
 }
 
 void KexFirmwareInterface::FillPrimary(const KexFeedbackRecord& record, KexOutputDescriptor* out) {
-  if (primary_.type != kTypeWithoutPictures) {
+  const KexOutputMode& mode = kKexOutputModes[output_.mode];
+  if (mode.hasVideo) {
     if (record.pictureType >= std::size(kPictureTypes) ||
         kPictureTypes[record.pictureType] == kNoPictureType) {
       ROZ_LOG(kLogKexEncode);
@@ -399,15 +387,15 @@ void KexFirmwareInterface::FillPrimary(const KexFeedbackRecord& record, KexOutpu
   const u32 size = record.bytes - record.excludedBytes;
   u8* const data =
       record.excludedBytes <= record.bytes ? Locate(primary_, record.start, size) : nullptr;
-  const bool isFillerUnit = kModes[output_.mode].stuffing == Stuffing::kFillerUnit;
-  if (data == nullptr || (isFillerUnit && record.fillerBytes > size)) {
+  if (data == nullptr || (!mode.isWrapped && record.fillerBytes > size)) {
     ROZ_LOG(kLogKexEncode);
     out->status = kBroken;
     return;
   }
   out->data = data;
   out->size = size;
-  if (record.fillerBytes > kMostUnfilledBytes) AddStuffing(record.fillerBytes, out);
+  if (mode.hasVideo && record.fillerBytes > kMostUnfilledBytes)
+    AddStuffing(record.fillerBytes, out);
 }
 
 void KexFirmwareInterface::FillSecondary(const KexFeedbackRecord& record,
@@ -427,9 +415,11 @@ void KexFirmwareInterface::FillSecondary(const KexFeedbackRecord& record,
 }
 
 void KexFirmwareInterface::AddStuffing(u32 bytes, KexOutputDescriptor* out) {
-  const Stuffing stuffing = kModes[output_.mode].stuffing;
-  if (stuffing == Stuffing::kFillerUnit) WriteFillerUnit(out->data + out->size, bytes);
-  if (stuffing != Stuffing::kPackets || out->size > kPrimaryBytes) return;
+  if (!kKexOutputModes[output_.mode].isWrapped) {
+    WriteFillerUnit(out->data + out->size, bytes);
+    return;
+  }
+  if (out->size > kPrimaryBytes) return;
 
   // The output may have been asked for before.
   auto place = std::ranges::find(stuffed_, out->number, &StuffedOutput::number);

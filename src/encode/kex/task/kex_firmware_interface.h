@@ -7,10 +7,24 @@
 
 namespace roz {
 
+// What comes out in an output mode.
+struct KexOutputMode {
+  bool hasVideo = false, hasAudio = false;
+  bool isWrapped = false;                  // into one transport stream, else each by itself
+  u32 primaryType = 0, secondaryType = 0;  // of the outputs; 0: no such stream
+};
+inline constexpr KexOutputMode kKexOutputModes[] = {{},
+                                                    {true, true, true, 1, 0},
+                                                    {true, true, false, 4, 5},
+                                                    {true, false, true, 2, 0},
+                                                    {true, false, false, 4, 0},
+                                                    {false, true, true, 3, 0},
+                                                    {false, true, false, 0, 5}};
+
 // What the Display session wants of its firmware interface.
 struct KexDisplayOutput {
   u32 width = 0, height = 0;
-  u32 mode = 0;               // 1 to 6: which streams come out
+  u32 mode = 0;               // in kKexOutputModes, from 1 on
   bool usesFirstPid = false;  // 0x1011 for the video, else 0x1021
   u32 feedbackCount = 0;      // where no setting says it; 0: the engine's
   bool localMode = false;     // the engine works in memory of its own
@@ -34,8 +48,6 @@ class KexFirmwareInterface : public KexFirmwareBase {
   Result QueryOutputs(VideoDevice* device, u32* count, KexOutputDescriptor* outputs,
                       bool wait) override;
   Result ReleaseOutputs(VideoDevice* device, u32 number) override;
-
-  const KexWorkAreas& GetWorkAreas() const { return workAreas_; }  // of the local buffer
 
  private:
   // One of the two streams of output.
@@ -90,7 +102,6 @@ class KexFirmwareInterface : public KexFirmwareBase {
 
   VideoResource* localBuffer_ = nullptr;
   bool isLocalRegistered_ = false;
-  KexWorkAreas workAreas_;
 };
 
 }  // namespace roz

@@ -157,6 +157,31 @@ struct KexSessionParameters {
 };
 static_assert(sizeof(KexSessionParameters) == 56);
 
+// How the firmware wraps video and audio into a transport stream. Numbered words are its own.
+struct KexStreamParameters {
+  u32 hasAudio = 0, isForWireless = 0, unused2 = 0, hasVideo = 0;
+  u32 word4 = 0, unused5 = 0;
+  u32 isSeparate = 0, unused7 = 0;  // no stream wraps video or audio
+  u32 word8 = 0, word9 = 0, word10 = 0, unused11 = 0, word12 = 0, word13 = 0, unused14[8] = {};
+  u32 hasSeparateAudio = 0, unused23[3] = {};
+  u32 videoPid = 0, videoStreamId = 0;
+  u32 pictureTicks = 0;  // of 90 kHz, for each picture
+  u32 word29 = 0;
+  u32 audioPid = 0, audioStreamId = 0;
+  u32 word32 = 0, word33 = 0, word34 = 0, unused35[2] = {}, word37 = 0, word38 = 0;
+  struct {
+    u32 start = 0, words = 0;
+  } tablePlaces[2];
+  u8 tables[2][128] = {};  // program association, program map
+  u32 unused107[23] = {}, word130 = 0, word131 = 0, unused132 = 0;
+  u32 pictureTickFraction = 0;  // of 2^32
+  u32 audioConfig = 0, unused135[4] = {};
+};
+static_assert(sizeof(KexStreamParameters) == 556 &&
+              offsetof(KexStreamParameters, videoPid) == 104 &&
+              offsetof(KexStreamParameters, tables) == 172 &&
+              offsetof(KexStreamParameters, word130) == 520);
+
 struct KexWorkAreas {
   u32 offsets[8] = {}, sizes[8] = {};
 };

@@ -135,7 +135,7 @@ Result KexTaskQueue::CreateWorkSurface(VideoDevice* device, bool protectedConten
   lumaPitch = surface.lumaPitch;
   chromaPitch = surface.chromaPitch;
   std::ranges::copy(surface.blackPicture, blackPicture);
-  workAreas_ = surface.areas;
+  workAreas = surface.areas;
   return kResultOk;
 }
 

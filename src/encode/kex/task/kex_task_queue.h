@@ -36,11 +36,9 @@ class KexTaskQueue : public KexFirmwareBase {
                       bool wait) override;
   Result ReleaseOutputs(VideoDevice* device, u32 taskId) override;
 
-  void ReclaimTasks(VideoDevice* device);  // that are finished and have no output
-
-  const KexWorkAreas& GetWorkAreas() const { return workAreas_; }
-  // Makes the work surface anew where it must change; its pictures are lost then.
-  Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent, bool* hasChanged);
+  void ReclaimTasks(VideoDevice* device) override;
+  Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
+                                  bool* hasChanged) override;
 
  protected:
   u32 GetTaskCount() const { return taskCount_; }
@@ -88,8 +86,6 @@ class KexTaskQueue : public KexFirmwareBase {
   KexPackageWriter* const writer_;
   const KexTaskKind kind_;
   bool isOpen_ = false;
-
-  KexWorkAreas workAreas_;
 
   // Shared with the firmware.
   VideoResource *bitstreamBuffer_ = nullptr, *feedbackBuffer_ = nullptr;

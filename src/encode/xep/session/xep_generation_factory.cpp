@@ -236,9 +236,12 @@ Result XepGenerationFactory::CreateAuxBuffer(VideoDevice* device, u32 size,
 }
 
 std::unique_ptr<XepFirmwareInterface> XepGenerationFactory::CreateFirmwareInterface() const {
-  const FirmwareVersion& version = GetFirmwareVersion(row_.GetCodec(), row_.interface);
-  if (row_.IsAnalysis()) return Make<XepUnifiedFirmwareInterface>(version);
-  return Make<XepFirmwareInterface>(version);
+  return Make<XepFirmwareInterface>(GetFirmwareVersion(row_.GetCodec(), row_.interface));
+}
+
+std::unique_ptr<XepUnifiedFirmwareInterface> XepGenerationFactory::CreateUnifiedFirmwareInterface()
+    const {
+  return Make<XepUnifiedFirmwareInterface>(GetFirmwareVersion(row_.GetCodec(), row_.interface));
 }
 
 std::unique_ptr<EncodeStatsLogger> XepGenerationFactory::CreateStatsLogger(

@@ -12,6 +12,7 @@ class EncodeStatsLogger;
 struct GenerationRow;
 struct ResourceCreateDesc;
 class XepFirmwareInterface;
+class XepUnifiedFirmwareInterface;
 
 // What kind of session asks for a generation. The third type drives either codec.
 enum class XepSessionType : u32 { H264, Hevc, AnalysisH264, AnalysisHevc };
@@ -36,9 +37,10 @@ class XepGenerationFactory : public RootObject {
   Result CreateBuffer(VideoDevice* device, u32 size, VideoResource** buffer);
   Result CreateAuxBuffer(VideoDevice* device, u32 size, VideoResource** buffer);
 
-  // Null: out of memory. The third type of session gets a XepUnifiedFirmwareInterface, and has no
-  // answers to read.
+  // Null: out of memory. The third type of session takes the second kind, and has no answers to
+  // read.
   std::unique_ptr<XepFirmwareInterface> CreateFirmwareInterface() const;
+  std::unique_ptr<XepUnifiedFirmwareInterface> CreateUnifiedFirmwareInterface() const;
   std::unique_ptr<EncodeStatsLogger> CreateStatsLogger(bool withFeedback) const;
 
   struct Buffer {

@@ -203,7 +203,7 @@ void ComposeLaunch::AddGeometry(KernelLauncher& launch) const {
     const u32 width = plane.GetWidthInFormat(input.GetPlane(0)->format) * (isPacked ? 2 : 1);
     const LayerGeometry layer(from, TruncatedSize(step_.to), width, plane.height, rotation);
     offsets[i] = layer.offset;
-    steps[i] = layer.step;
+    steps[i] = {layer.x.step, layer.y.step};
   }
   const std::span<const FloatPoint> allOffsets(offsets, inputs_.size()),
       allSteps(steps, inputs_.size());

@@ -26,15 +26,13 @@ LayerRotation::LayerRotation(u32 degrees) {
 }
 
 LayerGeometry::LayerGeometry(const FloatRect& from, const TruncatedSize& to, u32 width, u32 height,
-                             u32 rotation) {
-  const i32 across = IsOnSide(rotation) ? to.height : to.width;
-  const i32 down = IsOnSide(rotation) ? to.width : to.height;
-  const SamplingSteps x(from.left, from.right - from.left, across, width);
-  const SamplingSteps y(from.top, from.bottom - from.top, down, height);
-  const LayerRotation turn(rotation);
-  step = {x.step, y.step};
-  offset = {x.start + (turn.startsRight ? x.step * f32(across - 1) : 0),
-            y.start + (turn.startsBelow ? y.step * f32(down - 1) : 0)};
-}
+                             u32 rotation)
+    : turn(rotation),
+      across(IsOnSide(rotation) ? to.height : to.width),
+      down(IsOnSide(rotation) ? to.width : to.height),
+      x(from.left, from.right - from.left, across, width),
+      y(from.top, from.bottom - from.top, down, height),
+      offset{x.start + (turn.startsRight ? x.step * f32(across - 1) : 0),
+             y.start + (turn.startsBelow ? y.step * f32(down - 1) : 0)} {}
 
 }  // namespace roz

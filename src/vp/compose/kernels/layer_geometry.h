@@ -15,14 +15,16 @@ struct LayerRotation {
   bool startsRight = false, startsBelow = false;  // where the output's first pixel lies
 };
 
-// Where a kernel samples a layer, with the whole picture as 1: for the first pixel of the output,
-// and from there to the next one.
+// Where a kernel samples a layer, with the whole picture as 1.
 struct LayerGeometry {
   // `width` and `height` are those of the layer's picture in pixels.
   LayerGeometry(const FloatRect& from, const TruncatedSize& to, u32 width, u32 height,
                 u32 rotation);
 
-  FloatPoint offset, step;
+  LayerRotation turn;
+  i32 across, down;  // pixels of the output, as the layer lies
+  SamplingSteps x, y;
+  FloatPoint offset;  // of the output's first pixel
 };
 
 }  // namespace roz

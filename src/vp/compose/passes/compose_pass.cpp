@@ -38,6 +38,7 @@ class PassWriter {
       : pass_(pass),
         stack_(form.stack),
         output_(form.output),
+        readsOutput_(form.readsOutput),
         inputCount_(form.stack.GetInputCount()) {}
 
   bool IsComplete() const;
@@ -64,6 +65,7 @@ class PassWriter {
   const ComposePass& pass_;
   const ComposeStack stack_;
   const OutputKind output_;
+  const bool readsOutput_;
   const u32 inputCount_;
 
   u32 textureCount_ = 0, constantCount_ = 0, targetCount_ = 0;
@@ -104,11 +106,10 @@ JobTag PassWriter::ChooseJobTag() const {
 void PassWriter::AddTextures() {
   constexpr u8 kAll[] = {0, 1, 2, 3}, kLuma[] = {0, 4, 4, 4}, kChroma[] = {1, 0, 4, 4},
                kPackedChroma[] = {3, 1, 4, 4}, kExchanged[] = {2, 1, 0, 3};
-  const bool readsYuv10 = pass_.passId == 228 || pass_.passId == 229;
   for (u32 i = 0; i < inputCount_; ++i) {
     const PassInput& input = pass_.inputs[i];
     if (!stack_.IsVideo(i)) {
-      AddTexture(input.plane, readsYuv10 && i == 0 ? SurfaceFormat::RGB10A2 : input.plane->format,
+      AddTexture(input.plane, readsOutput_ && i == 0 ? SurfaceFormat::RGB10A2 : input.plane->format,
                  input.hasRedFirst ? kExchanged : kAll);
     } else if (input.chroma != nullptr) {
       AddTexture(input.plane, input.plane->format, kLuma);
@@ -166,7 +167,7 @@ void PassWriter::AddConstants(u32 program) {
     const auto level = [&](u32 byte) { return f32(u8(pass_.fillColor >> 8 * byte)) / 255.0f; };
     Add(kFillColor, level(0), level(1), level(2), level(3));
   }
-  const bool hasGamma = stack_.HasVideo() || pass_.passId == 229;
+  const bool hasGamma = stack_.HasVideo() || readsOutput_;
   const ComposeGamma gamma = hasGamma ? pass_.gamma : ComposeGamma{0, 0};
   Add(kProgram, f32(program - kNoPass), gamma.inverseGamma, gamma.linearSlope);
 

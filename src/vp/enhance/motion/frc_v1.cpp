@@ -21,15 +21,6 @@ constexpr u32 kTextWidth = 192, kTextHeight = 16;
 constexpr const char* kTexts[] = {"WRONG PHASE(EASY CASE)", "WRONG PHASE(HARD CASE)",
                                   "GLOBAL FALLBACK"};
 
-Result MakeCleared(VideoDevice* device, WorkSurface* surface, u32 width, u32 height,
-                   const ResourceCreateDesc& desc = {}) {
-  if (surface->Get() != nullptr) return kResultOk;
-  Result result = surface->Ensure(device, width, height, ResourceFormat::X8, desc);
-  if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, surface->Get(), 0);
-  if (result != kResultOk) surface->Release();
-  return result;
-}
-
 }  // namespace
 
 // --- Resources
@@ -58,18 +49,22 @@ Result FrcV1::Prepare(VideoDevice* device, const VideoResource& picture) {
     height_ = picture.height;
   }
   constexpr ResourceCreateDesc kLocal = {.heapType = kHeapPreferLocal};
-  Result result = MakeCleared(device, &staticHistory_, width_ >> 1, height_ >> 1);
-  if (result == kResultOk) result = MakeCleared(device, &staticMask_, width_ >> 1, height_ >> 1);
   struct Row {
     WorkSurface* surface;
-    u32 bytes;
-  } const rows[] = {{&statistics_, 1024},
-                    {&fallbackOutput_, 1024},
-                    {&accumulator_, 256},
-                    {&noSceneChange_, 64},
-                    {&fallbackResult_, 64}};
+    u32 width, height;
+    ResourceCreateDesc desc;
+  } const rows[] = {{&staticHistory_, width_ >> 1, height_ >> 1},
+                    {&staticMask_, width_ >> 1, height_ >> 1},
+                    {&statistics_, 1024, 1, kLocal},
+                    {&fallbackOutput_, 1024, 1, kLocal},
+                    {&accumulator_, 256, 1, kLocal},
+                    {&noSceneChange_, 64, 1, kLocal},
+                    {&fallbackResult_, 64, 1, kLocal}};
+  Result result = kResultOk;
   for (const Row& row : rows) {
-    if (result == kResultOk) result = MakeCleared(device, row.surface, row.bytes, 1, kLocal);
+    if (result != kResultOk) break;
+    result =
+        row.surface->EnsureCleared(device, row.width, row.height, ResourceFormat::X8, row.desc);
   }
   return result;
 }

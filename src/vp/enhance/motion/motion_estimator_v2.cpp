@@ -4,7 +4,6 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
-#include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "vp/enhance/passes/picture_kernels.h"
 
@@ -28,14 +27,10 @@ Result MotionEstimatorV2::CreateBuffers(VideoDevice* device) {
   } const rows[] = {
       {&coefficients_[0], 4}, {&coefficients_[1], 4}, {&zeros_, 256}, {&completion_, 4}};
   for (const Row& row : rows) {
-    if (row.surface->Get() != nullptr) continue;
-    Result result = row.surface->Ensure(device, row.width, 1, ResourceFormat::XRGB8888);
-    if (result == kResultOk) {
-      result = device->surfaceBlitter->ColorFill(device, row.surface->Get(), 0);
-    }
+    const Result result =
+        row.surface->EnsureCleared(device, row.width, 1, ResourceFormat::XRGB8888);
     if (result != kResultOk) {
       ROZ_LOG(kLogSceneChange);
-      row.surface->Release();
       return result;
     }
   }

@@ -480,7 +480,7 @@ Result RunPictureKernel(VideoDevice* device, PictureKernel kernel,
   const auto* const row = std::ranges::find(kRows, kernel, &Row::kernel);
   if (device == nullptr || row == std::end(kRows)) return kResultFailed;
   const bool hasMask = kernel == kFRCVer2_MCInterpolate && values.size() > 3 && values[3].bits != 0;
-  Launch launch(device, kernel + u32(hasMask), surfaces, values, region);
+  Launch launch(device, hasMask ? kFRCVer2_MCInterpolateMasked : kernel, surfaces, values, region);
   row->launch(launch);
   return launch.GetResult();
 }

@@ -63,6 +63,7 @@ enum PictureKernel : u32 {
                                 // forward, backward, previous; fallback result, mask. block size,
                                 // with history, with statics, with the mask, weight, with a debug
                                 // square
+  kFRCVer2_MCInterpolateMasked = 47,  // takes the place of the one before where it gets the mask
   kSCDDivergence = 48,  // previous and current histograms, values, previous ones, their history.
                         // bins, rows, regions along a side
   kSCDHistogram = 49,   // picture, histograms. regions along a side

@@ -94,11 +94,8 @@ Result HistogramContrastFilter::Prepare(VideoDevice* device, const FloatRect& re
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 surfaceWidth, u32 surfaceHeight, u32 heap) {
     if (result != kResultOk) return;
-    result = surface.Ensure(device, surfaceWidth, surfaceHeight, ResourceFormat::X32B32G32R32F,
-                            {.heapType = heap});
-    if (result == kResultOk) {
-      result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
-    }
+    result = surface.EnsureCleared(device, surfaceWidth, surfaceHeight,
+                                   ResourceFormat::X32B32G32R32F, {.heapType = heap});
   };
   for (WorkSurface& surface : smallBlocks_) make(surface, 16 * across, 32 * down, kShared);
   for (u32 i = 0; i < kHistogramSurfaces; ++i) {

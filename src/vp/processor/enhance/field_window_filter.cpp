@@ -58,11 +58,9 @@ Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlan
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, bool isCleared) {
     if (result != kResultOk) return;
-    result = surface.Ensure(device, width, height, ResourceFormat::XRGB8888,
-                            {.heapType = kHeapPreferInvisible});
-    if (result == kResultOk && isCleared) {
-      result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
-    }
+    const auto ensure = isCleared ? &WorkSurface::EnsureCleared : &WorkSurface::Ensure;
+    result = (surface.*ensure)(device, width, height, ResourceFormat::XRGB8888,
+                               {.heapType = kHeapPreferInvisible});
   };
   make(gradients_, 2 * pitch * luma.height, 1, false);
   make(vectors_, pitch / 4 * luma.height, 1, false);

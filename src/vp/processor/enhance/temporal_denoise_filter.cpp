@@ -100,9 +100,8 @@ Result TemporalDenoiseFilter::CreateResources(VideoDevice* device, const VideoRe
     result = groups_.Ensure(device, elements, 1, ResourceFormat::XRGB8888, kBuffer);
   }
   for (WorkSurface* const buffer : {&result_, &auxiliary_}) {
-    if (result != kResultOk || buffer->Get() != nullptr) continue;
-    result = buffer->Ensure(device, 16, 1, ResourceFormat::XRGB8888, kBuffer);
-    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, buffer->Get(), 0);
+    if (result != kResultOk) break;
+    result = buffer->EnsureCleared(device, 16, 1, ResourceFormat::XRGB8888, kBuffer);
   }
   if (result == kResultOk) result = denoisePass_.SetThreads(device, across, height);
   if (result == kResultOk) result = reducePass_.SetThreads(device, groupCount_, 1, 1);

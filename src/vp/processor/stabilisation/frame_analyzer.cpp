@@ -8,7 +8,6 @@
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
-#include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
@@ -74,10 +73,9 @@ Result FrameAnalyzerBase::CreateResources(VideoDevice* device, const VideoResour
                                            {.heapType = kHeapPreferLocal});
   const auto create = [&](WorkSurface* surface, u32 elements) {
     if (result == kResultOk) {
-      result = surface->Ensure(device, elements, 1, ResourceFormat::XRGB8888,
-                               {.heapType = kHeapPreferAgp, .accessKind = 2});
+      result = surface->EnsureCleared(device, elements, 1, ResourceFormat::XRGB8888,
+                                      {.heapType = kHeapPreferAgp, .accessKind = 2});
     }
-    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, surface->Get(), 0);
   };
   for (Output& output : outputs_) {
     create(&output.rowStatistics, rows * 4);

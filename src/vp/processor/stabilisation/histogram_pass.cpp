@@ -14,7 +14,7 @@ namespace roz {
 
 HistogramPass::HistogramPass() : pass_(kDrawBlocks, true) {}
 
-void HistogramPass::ReleaseResources(VideoDevice*) {
+void HistogramPass::Release() {
   pass_.Release();
   drawn_.Release();
 }
@@ -31,16 +31,11 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   const i32 mode = Tune(*device, kTweakShowBlocks, i32(kGrey));
   if (mode == kOff) return kResultOk;
 
-  Result result = kResultOk;
-  const VideoResource* const old = drawn_.Get();
-  if (old == nullptr || old->width != geometry.width || old->height != geometry.height) {
-    result = drawn_.Ensure(device, geometry.width, geometry.height, ResourceFormat::NV12,
-                           {.heapType = kHeapPreferLocal});
-    if (result == kResultOk) result = device->surfaceBlitter->ColorFill(device, drawn_.Get(), 0);
-    if (result != kResultOk) {
-      ReleaseResources(device);
-      return result;
-    }
+  Result result = drawn_.EnsureCleared(device, geometry.width, geometry.height,
+                                       ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
+  if (result != kResultOk) {
+    Release();
+    return result;
   }
 
   const bool hasEdges = geometry.blockCount / geometry.blocksAcross > geometry.blocksDown;

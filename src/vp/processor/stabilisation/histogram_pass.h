@@ -15,7 +15,7 @@ class HistogramPass : public RootObject {
   // `keeper`, if any, gets the picture as it was.
   Result Render(VideoDevice*, VideoResource* picture, VideoResource* blocks, BlockMatchPass* keeper,
                 const BlockGeometry&);
-  void ReleaseResources(VideoDevice*);
+  void Release();
 
  private:
   ShaderPass pass_;

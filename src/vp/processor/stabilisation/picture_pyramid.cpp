@@ -29,7 +29,7 @@ void PicturePyramid::Release() {
   options_ = {};
   picture_ = nullptr;
   alternative_.Release();
-  overlay_.ReleaseResources(nullptr);
+  overlay_.Release();
   for (u32 i = 0; i < kLevels; ++i) {
     for (WorkSurface* const surface : {&smaller_[i], &resultBuffers_[i], &places_[i]}) {
       surface->Release();
@@ -73,9 +73,8 @@ Result PicturePyramid::MakeResults(VideoDevice* device, const PyramidLevel& leve
                           {.heapType = kHeapPreferLocal});
   }
   const u32 rows = DivideUp(recordWords, level.width) + level.height;
-  const Result result = buffer->Ensure(device, level.width, rows, ResourceFormat::XRGB8888,
-                                       {.heapType = kHeapPreferAgp});
-  return result == kResultOk ? device->surfaceBlitter->ColorFill(device, buffer->Get(), 0) : result;
+  return buffer->EnsureCleared(device, level.width, rows, ResourceFormat::XRGB8888,
+                               {.heapType = kHeapPreferAgp});
 }
 
 bool PicturePyramid::IsSearched(i32 level) const {

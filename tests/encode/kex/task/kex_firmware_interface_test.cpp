@@ -188,7 +188,7 @@ TEST_F(KexFirmwareInterfaceTest, LocalMemoryIsRegisteredWhileItIsUsed) {
                              {.width = 640, .height = 480, .mode = 4, .localMode = true});
   ASSERT_EQ(local.Initialize(&device, {}), kResultOk);
   const u32 pictures = local.lumaPitch * 480 * 3;
-  EXPECT_EQ(local.GetWorkAreas().offsets[3], DivideUp(pictures, 256) * 256 + 3 * 27904);
+  EXPECT_EQ(local.workAreas.offsets[3], DivideUp(pictures, 256) * 256 + 3 * 27904);
   EXPECT_EQ(local.Release(&device), kResultOk);
   EXPECT_EQ(functions, (std::vector<u32>{0x150052, 0x150050, 0x150051}));
 }
