@@ -154,6 +154,12 @@ void KdxDecoder::SetDecodeTarget(VideoResource* target) {
   if (isOpened_) codec_->decodeTarget = target;
 }
 
+// Some applications never end the picture before: nothing of it may get into this one.
+void KdxDecoder::QueueExecute() {
+  ++pendingExecutes_;
+  isPictureBegun_ = hasBuffers_ = false;
+}
+
 Result KdxDecoder::BeginPicture(VideoDevice* device) {
   if (isPictureBegun_) return kResultOk;
   const Result result = codec_->BeginFrame(device);

@@ -201,6 +201,15 @@ TEST_F(KdxDecoderTest, EveryPictureHasItsSteps) {
   EXPECT_EQ(session.block.createCount, 1u);
 }
 
+TEST_F(KdxDecoderTest, PicturesThatNeverEndAreDropped) {
+  Open();
+  stream->QueueExecute(&device);
+  ASSERT_EQ(stream->SubmitBuffers(&device, {}), kResultOk);
+  EXPECT_EQ(Play(), kResultOk);
+  EXPECT_EQ(decoder.codec->calls, "begin submit begin submit execute ");
+  EXPECT_EQ(session.block.pictureCount, 1u);
+}
+
 // Sizes come from the stream.
 TEST_F(KdxDecoderTest, PicturesLargerThanTheirTargetAreRefused) {
   Open();

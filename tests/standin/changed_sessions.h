@@ -17,7 +17,8 @@ class ApplicationSession {
 
 // However an application changes a few of its values, the next good call works: in every third run
 // after a session that was changed from its start, else in the same one.
-inline void PlayChangedSessions(ApplicationSession& session, ChangedCalls& changes, u32 runs) {
+inline void PlayChangedSessions(ApplicationSession& session, ChangedCalls& changes, u32 firstSeed,
+                                u32 runs) {
   changes.Start(0, 0);
   ASSERT_TRUE(session.Open());
   const u32 openValues = changes.Stop();
@@ -25,7 +26,7 @@ inline void PlayChangedSessions(ApplicationSession& session, ChangedCalls& chang
   ASSERT_TRUE(session.Play());
   const u32 playValues = changes.Stop();
 
-  for (u32 seed = 1; seed <= runs; ++seed) {
+  for (u32 seed = firstSeed; seed < firstSeed + runs; ++seed) {
     const bool isWhole = seed % 3 == 0;
     if (isWhole) session.Close();
     changes.Start(seed, isWhole ? openValues + playValues : playValues);

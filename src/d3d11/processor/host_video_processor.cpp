@@ -38,6 +38,7 @@ HostVideoProcessor::HostVideoProcessor(const HostVideoProcessor* owner)
     : interlaceMode(0),
       rateConversionMode(0),
       instanceNumber(owner->instanceNumber),
+      isConverter(true),
       usage_(owner->usage_) {
   std::ranges::copy(owner->filterRanges, filterRanges);
 }

@@ -92,9 +92,10 @@ class HostVideoProcessor final : public Dx11VideoProcessor {
   VideoProcessorOutputState output;
   VideoProcessorStreamState streams[kMaxBltStreams];
 
-  const u32 interlaceMode;       // the enumerator's
-  const u32 rateConversionMode;  // 0, 1, 2
-  const u32 instanceNumber;      // within the process
+  const u32 interlaceMode;         // the enumerator's
+  const u32 rateConversionMode;    // 0, 1, 2
+  const u32 instanceNumber;        // within the process
+  const bool isConverter = false;  // another one's: its stream is none of the application's
   FilterRange11 filterRanges[4] = {};
 
   // The Blt in progress.

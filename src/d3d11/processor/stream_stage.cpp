@@ -70,6 +70,7 @@ class StreamStage {
 
  private:
   Result RequireComposer();
+  void ReportStreams();
   Result Draw(bool composes);
   void DescribeOutput();
   void ShareColors();
@@ -104,14 +105,19 @@ Result StreamStage::RequireComposer() {
   return processor_.composer != nullptr ? kResultOk : kResultFailed;
 }
 
+// Features and clocks follow what the application plays.
+void StreamStage::ReportStreams() {
+  device_.shell->capEvents->SetStreamInfoDX11(&device_, processor_);
+  CapManager* const manager = device_.GetCapManager();
+  if (manager == nullptr) return;
+  manager->PublishCurrentFeatures(device_.instanceNumber, processor_.instanceNumber);
+  if (manager->GetCore() != nullptr) mainStream_ = manager->GetCore()->GetMainStreamIndex();
+}
+
 Result StreamStage::Run(bool composes) {
   if (RequireComposer() != kResultOk) return kResultFailed;
   processor_.current = {call_.streamCount, call_.streams, request_.target};
-  device_.shell->capEvents->SetStreamInfoDX11(&device_, processor_);
-  if (CapManager* const manager = device_.GetCapManager()) {
-    manager->PublishCurrentFeatures(device_.instanceNumber, processor_.instanceNumber);
-    if (manager->GetCore() != nullptr) mainStream_ = manager->GetCore()->GetMainStreamIndex();
-  }
+  if (!processor_.isConverter) ReportStreams();
   DescribeOutput();
   for (u32 index = 0; index < call_.streamCount; ++index) {
     if (call_.streams[index].isEnabled == 1) AddStream(index);

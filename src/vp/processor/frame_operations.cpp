@@ -73,8 +73,13 @@ Result VideoProcessor::FillBackground(Frame& frame, VideoResource* to, const Flo
   }
 
   const FloatRect& whole = wholeOrNull != nullptr ? *wholeOrNull : frame.request.targetRect;
-  const auto fill = [&](const FloatRect& rect) {
-    return frame.device->surfaceBlitter->ColorFill(frame.device, to, color, &rect);
+  // Behind filters, a fill by the host would divide the frame. Not every GPU can do without.
+  const bool isBehindFilters = frame.isEnhanced && to != frame.target;
+  const auto fill = [&](const FloatRect& rect) -> Result {
+    SurfaceBlitter& blitter = *frame.device->surfaceBlitter;
+    const bool isFilled =
+        isBehindFilters && blitter.ColorFillByFormat(frame.device, to, color, rect) == kResultOk;
+    return isFilled ? Result(kResultOk) : blitter.ColorFill(frame.device, to, color, &rect);
   };
   if (inner == nullptr) return fill(whole);
   const FloatRect& video = *inner;

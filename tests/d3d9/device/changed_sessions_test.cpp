@@ -94,6 +94,8 @@ constexpr D3DDDI_VIDEODESC kVideo = {kWidth, kHeight, 2, kNv12, {30, 1}, {60, 1}
 class Session9 : public ApplicationSession {
  public:
   Session9(GpuVariant variant, const SampleStream& stream) : host_(MakeHost(), variant) {
+    // Overlays are as large as the screen and filled each time: a small one saves most of the time.
+    host_.driver.displays[0] = {2 * kWidth, 2 * kHeight};
     EXPECT_TRUE(host_.CreateDevice());
     Guid offered[kMaxDecoderGuids];
     const std::span guids(offered, ListDecoderGuids(*host_.shell, VideoApi::Direct3D9, offered));
@@ -272,15 +274,16 @@ class Session9 : public ApplicationSession {
 };
 
 TEST(ChangedSessions9, DoNoHarm) {
-  constexpr u32 kCodecs = kCodecH264 | kCodecHevc | kCodecVp9 | kCodecMpeg2Idct, kRuns = 20;
+  constexpr u32 kRuns = 20;  // with each codec of each GPU, all of them different
+  u32 seed = 1;
   for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k130c, GpuVariant::k146}) {
     for (const SampleStream& stream : GetSampleStreams()) {
-      if ((stream.codec & kCodecs) == 0) continue;
       SCOPED_TRACE(testing::Message() << u32(variant) << ", " << stream.name);
       Session9 session(variant, stream);
       if (!session.IsOffered()) continue;
-      PlayChangedSessions(session, session.GetChanges(), kRuns);
+      PlayChangedSessions(session, session.GetChanges(), seed, kRuns);
       ASSERT_FALSE(HasFatalFailure());
+      seed += kRuns;
     }
   }
 }
