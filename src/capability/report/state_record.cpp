@@ -238,12 +238,13 @@ void FillShell(const DeviceShell& shell, VideoDevice& device, StateRecord* recor
   if (shell.platform == nullptr) return;
   record->processId = shell.platform->processId;
   record->processPath = shell.platform->processImagePath;
-  record->cTDP = shell.platform->adapter.platformValueA;
+  record->cTDP = shell.platform->adapter.thermalDesignPower;
   record->bios = shell.platform->bios;
 }
 
 u8 GetPowerStateCode(u32 state) {
-  constexpr u32 kStates[] = {kEngineStateNone, kEngineStateHeavy, kEngineStateMedium, kEngineStateLight, kEngineStateHighest};  // by code; 5: any other
+  constexpr u32 kStates[] = {kEngineStateNone, kEngineStateHeavy, kEngineStateMedium,
+                             kEngineStateLight, kEngineStateHighest};  // by code; 5: any other
   return u8(std::find(std::begin(kStates), std::end(kStates), state) - std::begin(kStates));
 }
 
