@@ -5,10 +5,11 @@
 
 namespace roz {
 
+// Filled by its owner.
 struct GpuPageSlotPool {
   u32 freeSlots[1024] = {}, freeCount = 0, usedSlots[1024] = {}, usedCount = 0;
   VideoResource* page = nullptr;
-};  // filled by its owner
+};
 
 // Words of one page that the GPU can write.
 struct GpuPageSlot {

@@ -27,7 +27,6 @@ Result DecodeBufferOptions::Initialize(DeviceShell& shell) {
   preissueBlt = true;
   adtMode = 2;
   adtGartSurfaces = 16;
-  familyFlag = shell.familyCaps != nullptr && shell.familyCaps->adtEnabled;
   h264Level51Mode = ChooseH264Level51Mode(shell);
   delayedCreate = false;
   const Result result = LoadSettings(shell);
@@ -77,9 +76,8 @@ u32 DecodeBufferOptions::GetSurfaceUsage(const DeviceShell& shell) const {
   return shell.familyCaps->traits.regions.target;
 }
 
-bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const {
-  return false;
-}  // no family
+// No family does.
+bool DecodeBufferOptions::NeedsTrailerCommand(const DeviceShell&) const { return false; }
 
 u32 DecodeBufferOptions::GetCommandAlignment(const DeviceShell& shell) const {
   return shell.familyCaps->traits.commandAlignment;

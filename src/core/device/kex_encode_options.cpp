@@ -28,7 +28,7 @@ Result KexEncodeOptions::Initialize(VideoDevice* device) {
       limits->Initialize(device) != kResultOk) {
     return kResultFailed;
   }
-  numInstances = caps->capsWords[1];
+  numInstances = caps->encoderInstances;
   enableYuvCopy = caps->available;
   capsFlag = caps->capsFlag;
   contextBasedPowerManagement = true;
@@ -105,8 +105,8 @@ void KexEncodeOptions::ReadEncoder(const GpuKexEncoder& encoder) {
     numTasksDisplay = 6;
   }
   if (encoder.isExtended) {
-    engineValueA = 60000;
-    engineValueB = 50000;
+    videoClocks[0] = 60000;
+    videoClocks[1] = 50000;
   }
   if (encoder.tilesReferences) refTilingFormat = 2;
   enginePowerFlag = encoder.asksForPower;

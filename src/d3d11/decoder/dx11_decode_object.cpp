@@ -166,7 +166,6 @@ HResult Dx11DecodeObject::SubmitBuffers(VideoDevice* device, u32 count,
     DecodeBufferView buffer;
     buffer.offset = from.dataOffset;
     buffer.size = from.dataSize;
-    buffer.firstMacroblock = from.firstMacroblock;
     buffer.macroblockCount = from.macroblockCount;
     if (from.resource != nullptr) buffer.resource = from.resource->GetSubresource(from.subResource);
     LockBuffer(device, i, buffer);

@@ -206,7 +206,6 @@ void StreamStage::AddStream(u32 index) {
     record.lumaKeyLower = state.lumaKeyLower;
     record.lumaKeyUpper = state.lumaKeyUpper;
   }
-  record.isAutoProcessingOff = !state.isAutoProcessed;
 }
 
 // --- One picture, two in one, or two pictures

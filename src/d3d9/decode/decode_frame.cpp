@@ -89,7 +89,6 @@ HResult Dx9DecodeHandle::Execute(VideoDevice* device, u32 count,
     DecodeBufferView buffer;
     buffer.offset = from.dataOffset;
     buffer.size = from.dataSize;
-    buffer.firstMacroblock = from.firstMacroblock;
     buffer.macroblockCount = from.macroblockCount;
     buffer.resource = GetResourceFromHandles(device, from.hostResource, from.subResource);
     result = buffers_.Lock(device, i, buffer, 0);

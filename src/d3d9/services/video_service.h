@@ -9,6 +9,7 @@
 
 namespace roz {
 
+// In the host's order, from kCapsProcessorCount on.
 enum class ServiceQuery {
   DeviceGuidCount,
   DeviceGuids,
@@ -19,7 +20,7 @@ enum class ServiceQuery {
   ProcessorCaps,
   ProcAmpRange,
   FilterPropertyRange
-};  // in the host's order, from kCapsProcessorCount on
+};
 
 // Whatever a Direct3D 9 host opens as a video processor. One member of the family really is one;
 // the others are private: an application that knows such a GUID sends its requests in the fields of

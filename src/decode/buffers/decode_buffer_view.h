@@ -9,7 +9,7 @@ namespace roz {
 // One compressed buffer of an application's call; its resource stays locked meanwhile.
 class DecodeBufferView : public RootObject {
  public:
-  u32 offset = 0, size = 0, firstMacroblock = 0, macroblockCount = 0;
+  u32 offset = 0, size = 0, macroblockCount = 0;
   VideoResource* resource = nullptr;
 
   ResourceFormat GetFormat() const;

@@ -273,7 +273,6 @@ Result SurfaceLayout::ComputeByLibrary(VideoDevice* device, const SurfaceDescrip
   const SurfaceInfoOutput& info = first.info;
   out->tileInfo = first.tileInfoWord;
   out->tileMode = ToOwnTileMode(info.tileMode);
-  out->layoutIndex = info.tileIndex;
   out->pitch = info.pitch;
   out->height = info.height;
   out->bitsPerElement = info.bitsPerElement;

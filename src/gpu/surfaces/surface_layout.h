@@ -17,7 +17,7 @@ struct SurfaceDescription {
 
 // Pitches and heights count elements and rows, sizes and offsets bytes.
 struct LayoutInfo {
-  u32 layoutIndex = 0, tileMode = 0, swizzleMode = 0;
+  u32 tileMode = 0, swizzleMode = 0;
   u32 tileInfo = 0, secondTileInfo = 0;  // hardware words
   u32 pitch = 0, height = 0, bitsPerElement = 0, planeSize = 0;
   u32 secondPitch = 0, secondHeight = 0, secondBitsPerElement = 0, secondSize = 0;

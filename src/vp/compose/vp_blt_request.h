@@ -55,7 +55,6 @@ struct StreamBltRecord {
   ColorSpace color;
   const HdrMetadataRecord* hdr = nullptr;  // null: none
   f32 brightness = 0, contrast = 0, saturation = 0, hue = 0;
-  bool isAutoProcessingOff = false;
 
   // The pictures' own processing; the second one serves the other half of a demonstration. May be
   // null.

@@ -16,8 +16,6 @@ Result VectorPyramid::Create(VideoDevice* device, u32 width, u32 height, u32 lev
     Result result = field != nullptr ? kResultOk : kResultOutOfMemory;
     if (field != nullptr) {
       field->columns = columns;
-      field->rows = rows;
-      field->blockSize = entry == kFine ? 8 : 16;
       field->scale = scale;
       for (WorkSurface* const surface : {&field->vectors, &field->information}) {
         if (result != kResultOk) break;

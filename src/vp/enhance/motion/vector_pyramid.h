@@ -9,9 +9,8 @@ namespace roz {
 
 // The motion of blocks between two pictures: a word for each, and another one about it.
 struct MotionVectorBuffer {
-  u32 columns = 0, rows = 0;  // of blocks
-  u32 blockSize = 0;          // pixels of its level
-  f32 scale = 0;              // of the vectors
+  u32 columns = 0;  // of blocks
+  f32 scale = 0;    // of the vectors
   WorkSurface vectors, information;
 };
 
