@@ -294,7 +294,6 @@ FakeResource::FakeResource(FakeVideoDevice& device, u32 width, u32 height, Resou
   this->width = width;
   this->height = height;
   this->format = format;
-  createdByManager = true;
   constexpr u32 kInvisibleHeap = 6;
   cpuLockable = desc.heapType != kInvisibleHeap;
   protectedContent = (desc.flags & 0x4000) != 0;

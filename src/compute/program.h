@@ -57,8 +57,7 @@ struct KnvSamplerBinding {
 
 struct KnvArgState {
   bool isSet = false;
-  u32 binding = 0;      // in the list for its kind; kept when it is set again
-  u32 localOffset = 0;  // of local memory
+  u32 binding = 0;  // in the list for its kind; kept when it is set again
   u32 size = 0;
 };
 

@@ -66,7 +66,7 @@ struct DecodeSubmission {
   u32 bitstreamCapacity = 0;
   u32 pictureBufferSize = 0, residualBufferSize = 0, controlBufferSize = 0,
       deblockingBufferSize = 0;
-  u32 scalingBufferSize = 0, codecBufferSize = 0, filterTableBufferSize = 0;
+  u32 scalingBufferSize = 0, codecBufferSize = 0;
   u32 histogramOffset = 0;
 };
 

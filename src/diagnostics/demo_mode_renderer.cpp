@@ -74,7 +74,8 @@ bool DemoModeRenderer::IsActive(const VideoProcessor& main, const StreamDesc& re
     return true;
   }
   constexpr u32 kWithoutEnhancement = 1;
-  return FindInPtrList(device_->streamValues.get(), main.GetRegistration()) != kWithoutEnhancement;
+  return FindInPtrList(device_->processorMarks.get(), main.GetRegistration()) !=
+         kWithoutEnhancement;
 }
 
 // --- Halves

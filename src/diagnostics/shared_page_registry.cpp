@@ -130,7 +130,7 @@ Result SharedPageRegistry::LoadLevels(VideoDevice& device) {
   }
   for (u32 i = 0; i < rowCount; ++i) {
     const ListedLevel& level = listed[i < 2 ? 0 : i < 4 ? count / 2 : count - 1];
-    levels[i] = {{options->engineValueA, options->engineValueB, level[0], level[1]}};
+    levels[i] = {{options->videoClocks[0], options->videoClocks[1], level[0], level[1]}};
   }
   return kResultOk;
 }

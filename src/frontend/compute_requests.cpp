@@ -32,7 +32,6 @@ i32 CreateDevice(VideoDevice* device, const Request& request) {
     if (request.deviceCount != nullptr) *request.deviceCount = 0;
     return kOutOfHostMemory;
   }
-  created->frontEndWords[0] = request.ownerWord;
   *request.device = created;
   return 0;
 }

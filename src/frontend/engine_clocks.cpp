@@ -40,7 +40,6 @@ Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
   if (engine >= kEncoderEngineClock && memory >= kEncoderMemoryClock) return kResultOk;
   engine = std::max(engine, kEncoderEngineClock);
   memory = std::max(memory, kEncoderMemoryClock);
-  if (device.kexEncodeOptions != nullptr) device.kexEncodeOptions->clockRaised = true;
 
   u32 suggestedEngine = 0, suggestedMemory = 0;
   const Result result = power->RequestEnginePower(&device, engine, memory, 0, 0, 0, kind,

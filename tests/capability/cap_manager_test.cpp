@@ -214,14 +214,14 @@ TEST_F(ManagerEvents, DescribeTheStreamsOfDirect3D11) {
   manager.BuildStreamInfoDX11(processor, &info);
   EXPECT_EQ(info.streamCount, 4u);
   EXPECT_EQ(info.enabledCount, 3u);
-  EXPECT_EQ(info.unmarkedCount, 2u);
-  EXPECT_EQ(info.largestUnmarkedIndex, 0u);
-  EXPECT_EQ(info.largestUnmarkedArea, 64u);
-  EXPECT_EQ(info.largestMarkedIndex, 3u);
+  EXPECT_EQ(info.otherCount, 2u);
+  EXPECT_EQ(info.largestOtherIndex, 0u);
+  EXPECT_EQ(info.largestOtherArea, 64u);
+  EXPECT_EQ(info.largestDecodedIndex, 3u);
   EXPECT_EQ(info.destinationKind, 2u);
   EXPECT_EQ(info.deinterlaceBit[0], 0x40u);
   EXPECT_EQ(info.deinterlaceBit[3], 0u);
-  EXPECT_EQ(info.enabled[1] + info.autoProcessing[1] + info.streamFormat[1], 0u);
+  EXPECT_EQ(info.enabled[1] + info.streamFormat[1], 0u);
   EXPECT_EQ(info.bt2020[2], 1u);
   manager.BuildStreamInfoDX11(processor, nullptr);
 

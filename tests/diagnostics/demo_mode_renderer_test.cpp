@@ -59,7 +59,7 @@ class DemoMode : public testing::Test {
     auto noting = std::make_unique<NotingBlitter>();
     blitter = noting.get();
     scene.device.surfaceBlitter = std::move(noting);
-    scene.device.streamValues = std::make_unique<PtrList>();
+    scene.device.processorMarks = std::make_unique<PtrList>();
     for (VideoProcessor* processor : {&main, &comparison}) {
       EXPECT_EQ(processor->Create(&scene.device, {.creationWord = 3}), kResultOk);
     }

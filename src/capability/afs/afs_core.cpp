@@ -73,7 +73,7 @@ void AFSCore::ReadMemoryFacts(const DeviceShell& shell) {
   inputs_.memWidthPerChannel = adapter.memoryWidth / channels;
   inputs_.memChannels = wantedChannels != 0 ? wantedChannels : channels;
   inputs_.memSizeMB = u32(adapter.memorySize >> 20);
-  inputs_.memType = GetMemoryTypeCode(adapter.platformValueF);
+  inputs_.memType = GetMemoryTypeCode(adapter.memoryType);
   if (shell.tweaks != nullptr) {
     inputs_.forceLevel = shell.tweaks->GetBool(ROZ_TWEAK("AFS_Tweak_ForceLevel"), false);
   }

@@ -142,8 +142,8 @@ bool CM2Core::UpdateStreamStateDX11(VideoDevice* device, const StreamInfoDX11& i
   ++updateCount_;
   if (device == nullptr) return false;
   StartReason(ROZ_TWEAK("streams11"));
-  bool changed = Store(isQualityOff_, info.anyMarkerB1 != 0, ROZ_TWEAK(" quality"));
-  const u32 main = info.markedCount > 0 ? info.largestMarkedIndex : info.largestUnmarkedIndex;
+  bool changed = Store(isQualityOff_, info.hasSharedPicture != 0, ROZ_TWEAK(" quality"));
+  const u32 main = info.decodedCount > 0 ? info.largestDecodedIndex : info.largestOtherIndex;
   const FloatRect& source = info.sourceRect[main];
 
   const bool isOther = info.streamCount != GetDecisions().streamCount ||
@@ -171,7 +171,7 @@ bool CM2Core::UpdateStreamStateDX11(VideoDevice* device, const StreamInfoDX11& i
   changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
   changed |= Store(snapshot_.protectedPlayback, device->shell->worker->GetPowerFlag(),
                    ROZ_TWEAK(" protection"));
-  if (info.anyMarkerA0 != 0) {
+  if (info.hasInternetVideo != 0) {
     changed |=
         Store(snapshot_.internetVideoMode, info.destinationKind, ROZ_TWEAK(" internet video"));
   }

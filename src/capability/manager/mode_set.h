@@ -41,8 +41,8 @@ enum class FeatureId : u32 {
 
 struct FeatureEntry {
   u32 modes = 0;
-  bool valid = false;
-};  // valid: somebody has set it
+  bool valid = false;  // somebody has set it
+};
 
 struct ModeSet {
   FeatureEntry decode1stStream = {}, decode2ndStream = {}, deinterlacing = {}, denoise = {},

@@ -48,7 +48,6 @@ void CapManager::BuildStreamInfo(VideoDevice* device, StreamDesc& request, Video
     ROZ_LOG(kLogCapDescription);
     return;
   }
-  out->destinationResource = target;
   out->destinationKind = GetDestinationKind(target);
 
   if (const SampleDesc* main = request.GetStream(request.mainIndex)) {
@@ -66,8 +65,6 @@ void CapManager::BuildStreamInfo(VideoDevice* device, StreamDesc& request, Video
     out->streamWidth[i] = GetRectWidth(stream.source);
     out->streamHeight[i] = GetRectHeight(stream.source);
   }
-  const PlatformInfoProvider* const provider = device->platformInfoProvider.get();
-  out->exclusiveMode = provider != nullptr && provider->IsInExclusiveMode();
 }
 
 void CapManager::BuildStreamInfoDX11(Dx11VideoProcessor& processor, StreamInfoDX11* out) {
@@ -86,25 +83,23 @@ void CapManager::BuildStreamInfoDX11(Dx11VideoProcessor& processor, StreamInfoDX
     const StreamMarks marks = GetStreamMarks(*source);
     ++out->enabledCount;
     out->enabled[i] = 1;
-    out->anyMarkerC |= marks.isRestricted;
-    out->anyMarkerA0 |= marks.isInternetVideo;
-    out->anyMarkerB1 |= marks.isShared;
-    out->markerB0[i] = marks.isDecoded;
+    out->hasRestrictedPicture |= marks.isRestricted;
+    out->hasInternetVideo |= marks.isInternetVideo;
+    out->hasSharedPicture |= marks.isShared;
 
     out->streamFormat[i] = u32(source->format);
     out->sourceRect[i] = processor.GetSourceRect(i);
     out->interlaced[i] = processor.IsStreamInterlaced(i);
     out->deinterlaceBit[i] = GetDeinterlaceBit(processor.GetInterlaceMode(i));
-    out->autoProcessing[i] = processor.GetAutoProcessing(i);
     out->bt2020[i] = processor.IsWideGamutColorSpace(i);
 
     const FloatRect to = processor.GetDestRect(i);
     const u32 area = TruncateTo<u32>(f64(GetRectWidth(to)) * GetRectHeight(to));
-    ++(marks.isDecoded ? out->markedCount : out->unmarkedCount);
-    u32& largest = marks.isDecoded ? out->largestMarkedArea : out->largestUnmarkedArea;
+    ++(marks.isDecoded ? out->decodedCount : out->otherCount);
+    u32& largest = marks.isDecoded ? out->largestDecodedArea : out->largestOtherArea;
     if (area <= largest) continue;
     largest = area;
-    (marks.isDecoded ? out->largestMarkedIndex : out->largestUnmarkedIndex) = i;
+    (marks.isDecoded ? out->largestDecodedIndex : out->largestOtherIndex) = i;
   }
 }
 

@@ -17,33 +17,28 @@ inline u32 GetRectHeight(const FloatRect& rect) { return TruncateTo<u32>(rect.bo
 struct StreamInfoDX9 {
   u32 deinterlaceBit = 0;
   VideoResource* sourceResource = nullptr;
-  VideoResource* destinationResource = nullptr;
   u32 destinationKind = 0;
   u32 sourceWidth = 0, sourceHeight = 0;
   u32 streamCount = 0;  // of the further streams
   u32 streamFormat[kMaxInfoStreams] = {};
   u32 streamWidth[kMaxInfoStreams] = {}, streamHeight[kMaxInfoStreams] = {};
-  u8 exclusiveMode = 0;
 };
-static_assert(sizeof(StreamInfoDX9) == 224);
 
 struct StreamInfoDX11 {
   u32 enabledCount = 0;
-  u32 markedCount = 0, largestMarkedIndex = 0, largestMarkedArea = 0;
-  u32 unmarkedCount = 0, largestUnmarkedIndex = 0, largestUnmarkedArea = 0;
+  u32 decodedCount = 0, largestDecodedIndex = 0, largestDecodedArea = 0;
+  u32 otherCount = 0, largestOtherIndex = 0, largestOtherArea = 0;
   u32 streamCount = 0;
-  u8 anyMarkerA0 = 0;
+  u8 hasInternetVideo = 0;
   u32 destinationKind = 0;
-  u8 anyMarkerB1 = 0;
+  u8 hasSharedPicture = 0;
   FloatRect sourceRect[kMaxInfoStreams] = {};
   u32 streamFormat[kMaxInfoStreams] = {};
   u32 deinterlaceBit[kMaxInfoStreams] = {};
-  u8 markerB0[kMaxInfoStreams] = {};
   u8 enabled[kMaxInfoStreams] = {};
   u8 interlaced[kMaxInfoStreams] = {};
-  u8 autoProcessing[kMaxInfoStreams] = {};
   u8 processorUsageIs2 = 0;
-  u8 anyMarkerC = 0;
+  u8 hasRestrictedPicture = 0;
   u8 bt2020[kMaxInfoStreams] = {};
 };
 
@@ -51,17 +46,12 @@ struct PcomStreamInfo {
   u8 usePcom = 0;
   u8 stereoRequested = 0;
   u8 interlaced = 0;
-  u32 word4 = 0;
   f32 mainSourcePixels = 0, otherSourcePixels = 0;
   f32 mainDestinationPixels = 0, otherDestinationPixels = 0;
-  u8 byte24 = 0;
   u32 frcRequest = 0;  // 0, 2460 or 3060
-  f32 value32 = 0;
 };
-static_assert(sizeof(PcomStreamInfo) == 36);
 
-// What others have noted on a picture. A marker of the descriptions above is, in this order, A0,
-// A1, B0, B1 and C.
+// What others have noted on a picture.
 struct StreamMarks {
   bool isInternetVideo = false;
   bool isProtected = false;

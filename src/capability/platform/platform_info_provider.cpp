@@ -131,7 +131,7 @@ bool PlatformInfoProvider::IsHardwareFlagBSet() const {
 }
 
 u32 PlatformInfoProvider::GetPlatformValueA() const {
-  return TuneUInt(ROZ_TWEAK("CM_Tweak_PlatformValueA"), adapter().platformValueA);
+  return TuneUInt(ROZ_TWEAK("CM_Tweak_PlatformValueA"), adapter().thermalDesignPower);
 }
 
 u32 PlatformInfoProvider::GetPlatformValueB() const { return adapter().platformValueB; }

@@ -238,7 +238,7 @@ void FillShell(const DeviceShell& shell, VideoDevice& device, StateRecord* recor
   if (shell.platform == nullptr) return;
   record->processId = shell.platform->processId;
   record->processPath = shell.platform->processImagePath;
-  record->cTDP = shell.platform->adapter.platformValueA;
+  record->cTDP = shell.platform->adapter.thermalDesignPower;
   record->bios = shell.platform->bios;
 }
 

@@ -49,13 +49,13 @@ constexpr CopyRow kFromArguments[] = {
     {TO(maxHtLinkWidth), 96},    {TO(umaClock), 64},
     {TO(umaChannelCount), 100},  {TO(sidePortClock), 604},
     {TO(shaderEngineCount), 60}, {TO(renderBackendCount), 596},
-    {TO(platformValueB), 520},   {TO(platformValueA), 516},
+    {TO(platformValueB), 520},   {TO(thermalDesignPower), 516},
     {TO(cpuCoreCount), 224},     {TO(word92), 488},
 };
 
 constexpr CopyRow kFromInformation[] = {
     {TO(asicAuxId), 2624}, {TO(gpuTimestampFrequency), 2596}, {TO(word372), 12328, 2},
-    {TO(year), 12456, 2},  {TO(clockPolicy), 13776},          {TO(word452), 13900, 2},
+    {TO(year), 12456, 2},  {TO(clockPolicy), 13776},          {TO(encoderInstances), 13900, 2},
     {TO(word464), 13216},
 };
 
@@ -110,7 +110,7 @@ void CopyFamilyFields(const u8* info, AdapterDescription& out) {
     out.computeUnitCount = CountBits(info, 3104, 4);
     out.hasProtectedMemory = HasBit(info, 3140, 1);
     out.usesSwizzleModes = 1;
-    out.word444 = ReadWord(info, 3140) >> 6 & 7;
+    out.decodeBaseGigabytes = ReadWord(info, 3140) >> 6 & 7;
     if (HasBit(info, 3140, 0)) {
       out.lumaTileFormat = ReadWord(info, 3168);
       out.chromaTileFormat = ReadWord(info, 3176);
@@ -124,15 +124,15 @@ void CopyFlags(const u8* arguments, const u8* info, AdapterDescription& out) {
   out.word348 = ReadWord(info, 11812) >> 30;
   out.word352 = ReadWord(info, 11812) & 0x3FFFFFFF;
   out.hasOverlay = HasBit(info, 12336, 0);
-  out.adapterFlagF = HasBit(info, 12336, 1);
-  out.adapterFlagG = HasBit(info, 12336, 2);
+  out.keepsBitstreamLocal = HasBit(info, 12336, 1);
+  out.overridesTiling = HasBit(info, 12336, 2);
   out.hasUnderlay = ReadWord(info, 11780) > 0;
   out.directDecodeSubmission = HasBit(info, 11776, 6);
   out.packetSubmission = HasBit(info, 11776, 1);
   out.adapterFlagC = HasBit(info, 11776, 27);
-  out.adapterFlagA = HasBit(info, 520, 2);
-  out.adapterFlagB = HasBit(info, 520, 1);
-  out.adapterFlagE = HasBit(info, 520, 0);
+  out.prefersLocalMessages[0] = HasBit(info, 520, 2);
+  out.prefersLocalMessages[1] = HasBit(info, 520, 1);
+  out.usesSystemMemory = HasBit(info, 520, 0);
   out.usesStartMarkers = HasBit(info, 2636, 2);
   out.usesSyncObjects = HasBit(info, 2636, 3);
   out.busLocation[0] = ReadWord(info, 2196) & 0xFF;

@@ -15,7 +15,8 @@ struct AdapterEngineEntry {
   u32 pad[3] = {};
 };
 
-// What the host told of the adapter. Fields named by letter or number are passed on as they came.
+// What the host told of the adapter. Fields named by letter or number decide nothing here, but for
+// platformValueB, a measure of strength.
 // Clocks are in 10 kHz.
 struct AdapterDescription {
   // Identity.
@@ -26,12 +27,12 @@ struct AdapterDescription {
 
   // Memory and links.
   u64 memorySize = 0;  // bytes
-  u32 memoryWidth = 0, platformValueF = 0, sidePortSize = 0;
+  u32 memoryWidth = 0, memoryType = 0, sidePortSize = 0;
   u32 shaderArrayCount = 0;
   u32 htLinkFrequency = 0, maxHtLinkWidth = 0, umaClock = 0, umaChannelCount = 0, sidePortClock = 0;
 
   // Units.
-  u32 shaderEngineCount = 0, renderBackendCount = 0, platformValueB = 0, platformValueA = 0;
+  u32 shaderEngineCount = 0, renderBackendCount = 0, platformValueB = 0, thermalDesignPower = 0;
   u32 cpuCoreCount = 0, computeUnitCount = 0, word92 = 0;
   u32 activeUnitMask[2][2] = {};
 
@@ -54,13 +55,14 @@ struct AdapterDescription {
   u32 busLocation[3] = {};      // bus, device, function
   u8 engineAvailable[24] = {};  // by EngineKind
   u8 isOrxCpu = 0, usesSwizzleModes = 0, skipsTraceEnable = 0;
-  u8 adapterFlagA = 0, adapterFlagB = 0, adapterFlagC = 0, pad434[2] = {};
-  i32 decoderInstance = 0;  // -1: none
-  u32 clockPolicy = 0;      // not 0: the clocks of CachedClockBlock may be used
-  u32 word444 = 0;
-  u8 adapterFlagD = 0, adapterFlagE = 0, pad450[2] = {};
-  u32 word452 = 0, word456 = 0;
-  u8 flag460 = 0, adapterFlagF = 0, adapterFlagG = 0, pad463 = 0;
+  u8 prefersLocalMessages[2] = {};  // one of them is enough
+  u8 adapterFlagC = 0, pad434[2] = {};
+  i32 decoderInstance = 0;      // -1: none
+  u32 clockPolicy = 0;          // not 0: the clocks of CachedClockBlock may be used
+  u32 decodeBaseGigabytes = 0;  // where the decoder sees local memory
+  u8 adapterFlagD = 0, usesSystemMemory = 0, pad450[2] = {};
+  u32 encoderInstances = 0, word456 = 0;
+  u8 capsFlag = 0, keepsBitstreamLocal = 0, overridesTiling = 0, pad463 = 0;
   u32 word464 = 0;
   u8 usesStartMarkers = 0, usesSyncObjects = 0, pad470[2] = {};
 

@@ -40,7 +40,7 @@ class PlatformInfo : public RootObject {
   void RefreshDisplayModes(VideoDevice*);
 
   // Set where a device is being lost or may not reach the driver.
-  bool deviceGoingAway = false, escapesSuppressed = false, allowsEngineIds = false;
+  bool escapesSuppressed = false, allowsEngineIds = false;
 
   bool LacksDecoder(u32 index) const;       // engine entry without a decoder
   bool LacksMjpegDecoder(u32 index) const;  // without an MJPEG decoder

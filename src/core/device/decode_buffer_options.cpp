@@ -27,7 +27,6 @@ Result DecodeBufferOptions::Initialize(DeviceShell& shell) {
   preissueBlt = true;
   adtMode = 2;
   adtGartSurfaces = 16;
-  familyFlag = shell.familyCaps != nullptr && shell.familyCaps->adtEnabled;
   h264Level51Mode = ChooseH264Level51Mode(shell);
   delayedCreate = false;
   const Result result = LoadSettings(shell);

@@ -28,7 +28,7 @@ class DecodeBufferOptions : public RootObject {
   u32 adtMode = 0 /*0 to 2*/, adtGartSurfaces = 0;
   u32 h264Level51Mode = 0, decodePerformanceMode = 0;
   bool disableRenaming = false, useIntermediateBuffers = false, preissueBlt = false;
-  bool familyFlag = false, delayedCreate = false;
+  bool delayedCreate = false;
   u32 tossPoints = 0, captureWord = 0, statisticsFlags = 0;
 
  private:

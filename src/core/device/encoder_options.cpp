@@ -70,8 +70,6 @@ Result XepEncodeOptions::Initialize(VideoDevice* device) {
   OverrideWhenSet(*device, kSetting_XepQmc3EncodeMemoryLocalPreferable, localMemory);
   OverrideWhenSet(*device, kSetting_XepQmc3EncodeInstance, instance);
   OverrideWhenSet(*device, kSetting_XepEnableQpMap, qpMap);
-  smibs = device->GetSettingValue(kSetting_XepEnableSMIBS) != 0;
-  commandDump = device->GetSettingValue(kSetting_XepEnableCommandDump) != 0;
   logDump = device->GetSettingValue(kSetting_XepEnableLogDump) != 0;
   return kResultOk;
 }
@@ -82,8 +80,6 @@ Result LegacyHevcEncodeOptions::Initialize(VideoDevice* device) {
   OverrideWhenSet(*device, kSetting_HevcEncWorstCaseNumOutputs, worstCaseNumOutputs);
   // The setting decides alone, whatever the family offers.
   hevcEncEnabled = device->GetSettingValue(kSetting_HevcEncEnable) != 0;
-  commandModel = device->GetSettingValue(kSetting_HevcEncEnableCmodel) != 0;
-  commandDump = device->GetSettingValue(kSetting_HevcEncEnableCommandDump) != 0;
   logDump = device->GetSettingValue(kSetting_HevcEncEnableLogDump) != 0;
   chromaWorkaround = device->GetSettingValue(kSetting_HevcEncEnableChromaBugWA) != 0;
   return kResultOk;

@@ -24,7 +24,7 @@ class XepEncodeOptions : public RootObject, public XepFeatures {
   u32 worstCaseOutputs = 3, feedbackRingSize = 16;
   u32 instance = 0;  // of the encoder block
 
-  bool smibs = false, commandDump = false, logDump = false;
+  bool logDump = false;
 };
 
 // The same for the older HEVC encoder.
@@ -34,7 +34,7 @@ class LegacyHevcEncodeOptions : public RootObject {
 
   bool hevcEncEnabled = false, tilingForm = false, chromaWorkaround = false;
   u32 worstCaseNumOutputs = 8;
-  bool commandModel = false, commandDump = false, logDump = false;
+  bool logDump = false;
 };
 
 }  // namespace roz

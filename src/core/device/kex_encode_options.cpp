@@ -105,8 +105,8 @@ void KexEncodeOptions::ReadEncoder(const GpuKexEncoder& encoder) {
     numTasksDisplay = 6;
   }
   if (encoder.isExtended) {
-    engineValueA = 60000;
-    engineValueB = 50000;
+    videoClocks[0] = 60000;
+    videoClocks[1] = 50000;
   }
   if (encoder.tilesReferences) refTilingFormat = 2;
   enginePowerFlag = encoder.asksForPower;

@@ -18,7 +18,7 @@ class KexEncodeOptions : public RootObject {
   u32 minOutputsFull = 0, numFeedbackFull = 0;
   u32 minOutputsEntropy = 0, numFeedbackEntropy = 0;
   u32 minOutputsDisplay = 0, numFeedbackDisplay = 0, numTasksDisplay = 0;
-  u32 engineValueA = 0, engineValueB = 0;
+  u32 videoClocks[2] = {};  // where the driver lists none
   u32 refTilingFormat = 1, extraFeedbackSize = 0;
 
   bool enginePowerFlag = false, disablePowerControl = false, contextBasedPowerManagement = false;
@@ -28,7 +28,6 @@ class KexEncodeOptions : public RootObject {
   bool enableYuvCopy = false, yuvCopyEnable = false;
   u32 bigSwOptimizationMode = 0;
   bool bigSwOptimizationP2 = false;
-  bool clockRaised = false;  // by the engine's context
 
   // For tests and diagnostics.
   u32 tossPoints = 0;

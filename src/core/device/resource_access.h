@@ -9,8 +9,8 @@ namespace roz {
 struct ResourceAccessEntry {
   VideoResource* resource = nullptr;
   u32 arraySlice = 0;
-  bool read = false;
-};  // read: only read by the work
+  bool read = false;  // only read by the work
+};
 
 class ResourceAccess : public RootObject {
  public:

@@ -93,7 +93,7 @@ class VideoDevice : public NotificationReceiver {
   std::unique_ptr<GpuProfiler> gpuProfiler;
   std::unique_ptr<DemoModeRenderer> demoModeRenderer;
   std::unique_ptr<ContrastCurveState> legacyFilterState;
-  std::unique_ptr<PtrList> streamValues;  // processor registrations: SetInPtrList, FindInPtrList
+  std::unique_ptr<PtrList> processorMarks;  // by their registration
 
   std::unique_ptr<DecodeBufferOptions> deviceOptions;
   std::unique_ptr<HostFlagSwitch> hostFlagSwitch;

@@ -5,7 +5,7 @@
 namespace roz {
 namespace {
 
-constexpr u32 kRecordBytes[kBlobSlotCount] = {20, 1, 1, 12, 1, 28, 1, 1, 8, 2};
+constexpr u32 kRecordBytes[kBlobSlotCount] = {12, 1, 1, 12, 1, 28, 1, 1, 8, 2};
 
 }  // namespace
 

@@ -35,9 +35,8 @@ class BlobSlots {
 
 // The target of a Blt, for a next one that reads it.
 struct FrameRecord {
-  u8 valid = 0, pad[3] = {};
-  u32 frameCount = 0, baseWord = 0;
-  u8 allStreams = 0, legacyDetail = 0, pad14[2] = {};
+  u8 valid = 0, legacyDetail = 0, pad[2] = {};
+  u32 frameCount = 0;
   u32* registration = nullptr;
 };
 
@@ -58,7 +57,7 @@ struct ShadowLockRecord {
   u32 flags = 0;
 };
 
-static_assert(sizeof(FrameRecord) == 20 && sizeof(ReadbackSlotRecord) == 28 &&
+static_assert(sizeof(FrameRecord) == 12 && sizeof(ReadbackSlotRecord) == 28 &&
               sizeof(ShadowLockRecord) == 8);
 
 }  // namespace roz

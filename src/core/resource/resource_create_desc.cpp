@@ -34,7 +34,6 @@ void AllocationAttributes::Update(VideoDevice* device, const ResourceCreateDesc&
   heapClass = heapType < std::size(kHeapClasses) ? kHeapClasses[heapType] : MemoryCategory::Other;
 
   cached = (desc.flags & kCreateCached) != 0;
-  accessKindTwo = desc.accessKind == 2;
   accessedPhysically = (desc.flags & kCreateAccessedPhysically) != 0;
   protectedContent = (desc.flags & kCreateProtected) != 0;
 }

@@ -52,7 +52,7 @@ struct AllocationAttributes {
   u32 rowElements = 0;
   u32 heapType = 0;
   MemoryCategory heapClass = {};  // of the heap type; 0 leaves the resource's as it is
-  bool cached = false, accessKindTwo = false;
+  bool cached = false;
   bool heapFixed = false, accessedPhysically = false, protectedContent = false;
 
   void Update(VideoDevice* device, const ResourceCreateDesc& desc);

@@ -66,8 +66,7 @@ class StreamDesc {
   f32 alpha = 0;
   u16 backgroundColor[4] = {};       // alpha, Y, Cr, Cb
   std::optional<u32> backgroundRgb;  // for RGB targets, where the host has given it so; packed
-  u16 destFlags = 0, destFlagExtension = 0;
-  f32 procAmp[4] = {};                                // brightness, contrast, hue, saturation
+  f32 procAmp[4] = {};               // brightness, contrast, hue, saturation
   u32 constrictionWidth = 0, constrictionHeight = 0;  // 0: none
   u32 requestedMode = 0;
   u32 inputCount = 0;

@@ -148,7 +148,7 @@ u32 Dx11VideoDevice::SendEscapeEx(u32 code, u32 inBytes, const void* in, u32 out
         .bufferBytes = u32(bytes),
         .atOnce = (flags & kEscapeAtOnce) != 0,
         .hostContext = (flags & kEscapeHasEngine) != 0 ? context : 0,
-        .flag2 = (flags & kEscapeHasExtra) != 0};
+        .hasExtra = (flags & kEscapeHasExtra) != 0};
     Lock(4);
     const u32 result = escape(hostDevice, &descriptor);
     Unlock(4);

@@ -101,7 +101,6 @@ Result Dx11ResourceManager::CreateResource(VideoDevice* device, VideoResource** 
   Dx11Resource* const resource = answer.resource;
   resource->width = width;
   resource->format = format;
-  resource->createdByManager = true;
   resource->cpuReadable = answer.isCpuReadable != 0;
   resource->accessedPhysically |= attributes.accessedPhysically;
   resource->protectedContent |= attributes.protectedContent;

@@ -68,7 +68,6 @@ HResult CreateResource(VideoDevice* device, const ResourceDescription11* descrip
   resource->underlayCandidateA = (in->bind & kBindUnderlayA11) != 0;
   resource->underlayCandidateB = (in->bind & kBindUnderlayB11) != 0;
   resource->protectedContent = (in->bind & kBindProtected11) != 0;
-  resource->wrapsHostResource = true;
   resource->external = in->isShared != 0;
   resource->EnsureUnderlayRegistration(device);
 

@@ -103,7 +103,7 @@ Result Dx9DeviceContext::ReserveSpace(u32 words, u32 alignment) {
 
   HostContextInfo info;
   if (!QueryHost(&info)) info = {};
-  bufferStart = reinterpret_cast<u8*>(info.word0);
+  bufferStart = reinterpret_cast<u8*>(info.bufferStart);
   gpuAddress = info.gpuAddressLow | u64(info.gpuAddressHigh) << 32;
   return kResultOk;
 }

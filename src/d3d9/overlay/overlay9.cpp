@@ -229,7 +229,6 @@ Result Overlay9::Deinterlace(VideoResource* source, bool oddField) {
   StreamDesc request;
   SampleDesc samples[kMostReferences];
   request.targetRect = whole;
-  request.destFlags = 0x6;
   request.requestedMode = mode_;
   request.inputCount = hasReferences ? referenceCount_ : 1;
   for (u32 i = 0; i < request.inputCount; ++i) {  // the oldest first

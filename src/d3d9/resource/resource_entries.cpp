@@ -79,7 +79,6 @@ Result Describe(VideoDevice* device, const D3DDDIARG_CREATERESOURCE& arguments,
   resource.decoderMemory =
       (arguments.flags & (kResourceDecodeTarget | kResourceCompressedBuffer)) != 0;
   resource.SetMemoryCategory(device, GetCategory(arguments.pool));
-  resource.wrapsHostResource = true;
   resource.external = arguments.runtimeResource != 0;
   block->format = format;
 

@@ -12,8 +12,8 @@
 namespace roz {
 namespace {
 
-constexpr u32 kHostSampleFlags = 0x1F, kHostTargetFlags = 0xF;
-constexpr u32 kCopySampleFlags = 0xE, kCopyTargetFlags = 0x6;
+constexpr u32 kHostSampleFlags = 0x1F;
+constexpr u32 kCopySampleFlags = 0xE;
 
 FloatRect ToFloats(const i32 rect[4]) {
   return {f32(rect[0]), f32(rect[1]), f32(rect[2]), f32(rect[3])};
@@ -37,8 +37,6 @@ Result Dx9BltParams::Build(VideoDevice* device, u32 mode, const D3DDDIARG_VIDEOP
   alpha = FixedToFloat(blt.alpha);
   ReorderColor(blt.background, backgroundColor);
   format = DescribeExtendedFormat(blt.format);
-  destFlags = u16(blt.flags & kHostTargetFlags);
-  destFlagExtension = u16(blt.flags >> 16);
   for (u32 i = 0; i < 4; ++i) procAmp[i] = FixedToFloat(blt.procAmp[i]);
   constrictionWidth = u32(blt.constriction[0]);
   constrictionHeight = u32(blt.constriction[1]);
@@ -67,7 +65,6 @@ Result Dx9BltParams::AddSample(VideoDevice* device, const DxvaVideoSample& from)
   sample.start = from.start;
   sample.end = from.end;
   sample.flags = from.flags & kHostSampleFlags;
-  sample.flagExtension = u16(from.flags >> 16);
   sample.source = sample.source2 = ToFloats(from.source);
   sample.destination = ToFloats(from.destination);
   for (u32 i = 0; i < 16; ++i) ReorderColor(from.palette[i], sample.palette[i]);
@@ -94,10 +91,9 @@ void Dx9BltParams::TakeUserColors(const VideoDevice& device, const VideoResource
 }
 
 Result Dx9BltParams::BuildCopy(VideoDevice* device, u32 mode, std::span<const CopySource> sources,
-                               const FloatRect& target, bool copyFlag) {
+                               const FloatRect& target) {
   if (sources.size() > kMaxSamples) return kResultOutOfMemory;
   targetRect = target;
-  destFlags = kCopyTargetFlags;
   requestedMode = mode;
   for (const CopySource& from : sources) {
     if (from.surface == nullptr) {
@@ -113,7 +109,6 @@ Result Dx9BltParams::BuildCopy(VideoDevice* device, u32 mode, std::span<const Co
     inputs[inputCount++] = &sample;
   }
   Update();
-  isCopy = copyFlag;
   return kResultOk;
 }
 

@@ -24,9 +24,7 @@ class Dx9BltParams : public StreamDesc {
   Result Build(VideoDevice* device, u32 mode, const D3DDDIARG_VIDEOPROCESSBLT& blt,
                const VideoResource* renderTarget);
   Result BuildCopy(VideoDevice* device, u32 mode, std::span<const CopySource> sources,
-                   const FloatRect& target, bool copyFlag);
-
-  bool isCopy = false;
+                   const FloatRect& target);
 
  private:
   Result AddSample(VideoDevice* device, const DxvaVideoSample& from);

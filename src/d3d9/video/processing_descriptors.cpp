@@ -17,8 +17,6 @@ ColorSpace DescribeColors(u32 range, u32 matrix) {
   return color;
 }
 
-f32 Divide(const u32 rate[2]) { return rate[1] != 0 ? f32(rate[0]) / f32(rate[1]) : 0; }
-
 }  // namespace
 
 ExtendedFormatRecord DescribeExtendedFormat(u32 hostWord) {
@@ -32,12 +30,9 @@ ProcessorQueryInfo DescribeProcessor(const DxvaProcessorInput& input) {
   info.width = video.width;
   info.height = video.height;
   info.format = SurfaceFormatFromD3d(video.format);
-  info.inputRate = Divide(video.inputRate);
-  info.outputRate = Divide(video.outputRate);
   info.extendedFormat = DescribeExtendedFormat(video.sampleFormat);
   if (input.guid != nullptr) ProcessorGuidKind(*input.guid, &info.creationWord);
   info.targetFormat = SurfaceFormatFromD3d(input.targetFormat);
-  info.subStreamCount = input.subStreamCount;
   return info;
 }
 

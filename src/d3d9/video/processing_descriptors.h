@@ -8,7 +8,6 @@ namespace roz {
 // A video and the processor that the host wants for it, whose mode is the creation word.
 struct ProcessorQueryInfo : PlaneResourceDescBase {
   ExtendedFormatRecord extendedFormat;
-  u32 subStreamCount = 0;
 };
 
 ExtendedFormatRecord DescribeExtendedFormat(u32 hostWord);

@@ -54,7 +54,6 @@ Result KdxTableCodecDecoder::GetSubmitInfo(DecodeSubmission* out) {
   out->scalingBuffer = matrices_;
   out->scalingBufferSize = matrixRing_.GetCapacity();
   out->filterTableBuffer = filter_;
-  out->filterTableBufferSize = filterRing_.GetCapacity();
   return kResultOk;
 }
 

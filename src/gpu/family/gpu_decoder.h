@@ -95,10 +95,10 @@ struct DecodeFamilyTraits {
   DecodeRegions regions;
 };
 
-// What flags of the adapter change; regions that are 0 stay as they are.
+// What flags of the adapter may change; regions that are 0 stay as they are.
 struct AdapterRules {
-  u32 bitstreamWithF = 0, messagesWithAOrB = 0;
-  bool usesSystemMemoryWithE = false;  // for all but the scratch buffer
+  u32 localBitstream = 0, localMessages = 0;
+  bool mayUseSystemMemory = false;  // for all but the scratch buffer
   bool mayOverrideTiling = false;
   bool firstRevisionHasExtraChroma = false;
 };

@@ -209,13 +209,14 @@ GpuFamilyCaps::GpuFamilyCaps(const Gpu& gpu, const DriverSettings& settings,
 void GpuFamilyCaps::ApplyAdapter() {
   const AdapterDescription& adapter = platform_.adapter;
   const AdapterRules& rules = decoder_.adapter;
-  if (rules.bitstreamWithF != 0 && adapter.adapterFlagF) {
-    traits.regions.bitstream = rules.bitstreamWithF;
+  if (rules.localBitstream != 0 && adapter.keepsBitstreamLocal) {
+    traits.regions.bitstream = rules.localBitstream;
   }
-  if (rules.messagesWithAOrB != 0 && (adapter.adapterFlagA || adapter.adapterFlagB)) {
-    traits.regions.messages = rules.messagesWithAOrB;
+  if (rules.localMessages != 0 &&
+      (adapter.prefersLocalMessages[0] || adapter.prefersLocalMessages[1])) {
+    traits.regions.messages = rules.localMessages;
   }
-  if (rules.usesSystemMemoryWithE && adapter.adapterFlagE) traits.regions = kSystemMemoryRegions;
+  if (rules.mayUseSystemMemory && adapter.usesSystemMemory) traits.regions = kSystemMemoryRegions;
   traits.hasExtraChroma = rules.firstRevisionHasExtraChroma && adapter.revisionId == 1;
 }
 
@@ -394,7 +395,7 @@ u32 GpuFamilyCaps::GetTileMode() const {
 u32 GpuFamilyCaps::GetTilingOverride() const {
   const u32 setting = settings_.GetValue(kSetting_HWKDX_OverrideTiling);
   const bool asksAdapter = setting == kSettingUnset && decoder_.adapter.mayOverrideTiling;
-  return asksAdapter && platform_.adapter.adapterFlagG ? 1 : setting;
+  return asksAdapter && platform_.adapter.overridesTiling ? 1 : setting;
 }
 
 // --- Scaling and conversion

@@ -182,7 +182,7 @@ constexpr Gpu kGpu130c = From(kGpu130b, k130c, {80, ~0u}, [](Gpu& gpu) {
                             .messages = kHeapPreferSecondAgp,
                             .feedback = kHeapPreferSecondAgp,
                             .colocated = kHeapInvisible};
-  decoder.adapter.bitstreamWithF = kHeapOnlyLocal;
+  decoder.adapter.localBitstream = kHeapOnlyLocal;
 
   gpu.kex.isExtended = true;
   gpu.kex.hasBPictures = gpu.kex.hasTwoPipes = false;
@@ -269,7 +269,7 @@ constexpr Gpu kGpu142a = From(kGpu141a, k142a, {1, 130}, [](Gpu& gpu) {
                             .messages = kHeapOnlyLocal,
                             .feedback = kHeapPreferSecondAgp,
                             .colocated = kHeapPreferLocal};
-  decoder.adapter = {.messagesWithAOrB = kHeapPreferLocal, .mayOverrideTiling = true};
+  decoder.adapter = {.localMessages = kHeapPreferLocal, .mayOverrideTiling = true};
 
   gpu.xep.features = {.hevcAvailable = true,
                       .h264Available = true,
@@ -287,7 +287,7 @@ constexpr Gpu kGpu142b = From(kGpu142a, k142b, {145, 254}, [](Gpu& gpu) {
   gpu.decoder.codecs &= ~kOldCodecs;
   gpu.decoder.sizes.hevc = gpu.decoder.sizes.vp9 = k8K;
   gpu.decoder.traits.commandAlignment = 64;
-  gpu.decoder.adapter.usesSystemMemoryWithE = true;
+  gpu.decoder.adapter.mayUseSystemMemory = true;
 
   XepFeatures& xep = gpu.xep.features;
   xep.qmcFlag = false;
@@ -315,7 +315,7 @@ constexpr Gpu kGpu143a = From(kGpu142b, k143a, {0, 39}, [](Gpu& gpu) {
   gpu.hasOnlyKernels = true;
   gpu.hasUnderlays = false;
   gpu.decoder.codecs |= kOldCodecs;
-  gpu.decoder.adapter.usesSystemMemoryWithE = false;
+  gpu.decoder.adapter.mayUseSystemMemory = false;
   gpu.xep.features.resourceSetOptOut = true;
   gpu.xep.lackingOwnSwizzle[0] = gpu.xep.lackingOwnSwizzle[1] = {};
 });
@@ -356,7 +356,7 @@ constexpr Gpu kGpu146 = From(kGpu143b, k146, {1, 254}, [](Gpu& gpu) {
   gpu.family = 146;
   gpu.decoder.codecs &= ~(kCodecVc1 | kCodecMpeg2);
   gpu.decoder.traits.regions = kSystemMemoryRegions;
-  gpu.decoder.adapter.messagesWithAOrB = 0;
+  gpu.decoder.adapter.localMessages = 0;
 });
 
 constexpr Gpu kGpus[] = {kGpu110a, kGpu110b, kGpu110c, kGpu120a, kGpu120b, kGpu125a, kGpu125b,

@@ -391,7 +391,7 @@ void FamilySurface::BindDecodeBuffer(VideoDevice* device, u32 mode, u32 byteOffs
   u64 address = GetGpuAddress() + byteOffset;
   if (form_.decodeWindow == DecodeWindow::k142a) {
     constexpr u32 kApertureBits = 30;
-    address += u64(device->shell->platform->adapter.word444) << kApertureBits;
+    address += u64(device->shell->platform->adapter.decodeBaseGigabytes) << kApertureBits;
   }
 
   DecodeBufferWriter registers(device, *writer, form_.decodeWindow, place.window, allocation,

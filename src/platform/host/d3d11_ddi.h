@@ -19,7 +19,7 @@ struct HostWords {
 struct HostEscapeDescriptor11 {
   u32 size = sizeof(HostEscapeDescriptor11);
   void* buffer = nullptr;  // header, input, output
-  u32 bufferBytes = 0, atOnce = 0, hostContext = 0, word20 = 0, flag2 = 0, words28[8] = {};
+  u32 bufferBytes = 0, atOnce = 0, hostContext = 0, word20 = 0, hasExtra = 0, words28[8] = {};
 };
 static_assert(sizeof(HostEscapeDescriptor11) == 60);
 

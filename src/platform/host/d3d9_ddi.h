@@ -4,6 +4,7 @@
 #include "platform/types.h"
 
 // What the host's Direct3D 9 driver and the library hand each other. Sizes and places are fixed.
+// Members named word or words and a number, here and in other blocks, only keep their place.
 namespace roz {
 
 class DeviceShell;
@@ -87,7 +88,7 @@ struct HostContextQuery {
   u32 hostContext = 0, words4[7] = {};
 };
 struct HostContextInfo {
-  u32 word0 = 0, word1 = 0;
+  u32 bufferStart = 0, word1 = 0;
   u32 gpuAddressLow = 0, gpuAddressHigh = 0;  // of the reserved space
   u32 lostState = 0, words20[5] = {};         // lostState: 0 while the context is intact
 };

@@ -235,7 +235,6 @@ class TableData {
     stage.registers = compute.registers;
     stage.userElements = {compute.userElements.elements, compute.userElements.count};
     stage.bufferSlots = {compute.bufferSlots, row.bufferSlots.count};
-    stage.localBytes = row.localBytes;
     stage.scratchWords = row.scratchWords;
     std::copy_n(row.statistics, 4, stage.statistics);
   }

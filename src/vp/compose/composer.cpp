@@ -158,13 +158,11 @@ void PcomComposer::ReportFrame(VideoDevice* device, const Plan& plan,
       device, {.usePcom = 1,
                .stereoRequested = (openFlags_ & kPcomOpenStereo) != 0,
                .interlaced = main != nullptr && main->entry.fieldType != 0,
-               .word4 = stereoType_,
                .mainSourcePixels = plan.mainAreas.source,
                .otherSourcePixels = plan.otherAreas.source,
                .mainDestinationPixels = plan.mainAreas.destination,
                .otherDestinationPixels = plan.otherAreas.destination,
-               .frcRequest = main != nullptr ? GetFrcRequest(main->entry.cadenceCode) : 0,
-               .value32 = mainFrameRate_});
+               .frcRequest = main != nullptr ? GetFrcRequest(main->entry.cadenceCode) : 0});
 }
 
 // --- Drawing

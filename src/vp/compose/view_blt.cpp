@@ -31,7 +31,7 @@ const FrameRecord* GetFrameRecord(const VideoResource& picture) {
 
 void MarkProcessor(VideoDevice* device, const VideoResource& picture, StreamMark mark) {
   const FrameRecord* const record = GetFrameRecord(picture);
-  if (record != nullptr) SetInPtrList(device->streamValues.get(), record->registration, mark);
+  if (record != nullptr) SetInPtrList(device->processorMarks.get(), record->registration, mark);
 }
 
 // From the frame's rectangle to the one that is drawn.

@@ -171,8 +171,6 @@ Result VideoProcessor::StoreFrameRecord(const Frame& frame) {
   FrameRecord record;
   record.valid = 1;
   record.frameCount = last != nullptr ? std::min(last->frameCount + 1, kMostFrames) : 0;
-  record.baseWord = frame.request.format.sampleFormat;
-  record.allStreams = frame.request.effectiveMode != 0;
   record.legacyDetail = frame.main != nullptr && decision_.sharpens && !decision_.sharpensByRange;
   record.registration = registration_.get();
   const Result result = frame.target->blobs.Store(kBlobFrame, &record);

@@ -32,7 +32,7 @@ bool VideoProcessor::DecideEnhancement(Frame& frame) {
   constexpr u32 kHighestDetail = 8;
   VideoDevice* const device = frame.device;
   const VideoResource& picture = *frame.main->surface;
-  const bool isSuspended = FindInPtrList(device->streamValues.get(), registration_.get()) == 1;
+  const bool isSuspended = FindInPtrList(device->processorMarks.get(), registration_.get()) == 1;
 
   sharpensEnlarged_ = false;
   if (picture.IsNv12Family() && !HasFrameRecord(picture)) {

@@ -57,7 +57,7 @@ Result VideoProcessor::Create(VideoDevice* device, const PlaneResourceDescBase& 
   }
   yuy2Converter_ = Make<Yuy2InputConverter>();
 
-  PtrList* const registrations = device->streamValues.get();
+  PtrList* const registrations = device->processorMarks.get();
   registration_ = Make<u32>(0);
   if (registrations == nullptr || registration_ == nullptr ||
       registrations->Insert(registration_.get()) == nullptr) {
@@ -96,7 +96,7 @@ void VideoProcessor::Release(VideoDevice* device) {
   if (deinterlaceStage_ != nullptr) deinterlaceStage_->Release(device);
   deinterlaceStage_.reset();
   substreamBlend_.reset();
-  if (PtrList* const registrations = device->streamValues.get()) {
+  if (PtrList* const registrations = device->processorMarks.get()) {
     PtrListNode* node = registrations->head;
     while (node != nullptr && node->value != registration_.get()) node = node->next;
     if (registration_ != nullptr) registrations->Remove(node);

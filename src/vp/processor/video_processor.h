@@ -53,7 +53,7 @@ class VideoProcessor : public RootObject {
   VideoResource* GetRenderTarget() const { return target_; }
   VideoProcessorCaps* GetProcessorCaps(VideoDevice*);  // null when there is no memory
 
-  // The word by which others, through device->streamValues, take the enhancement away: 1.
+  // The word by which others, through device->processorMarks, take the enhancement away: 1.
   u32* GetRegistration() const { return registration_.get(); }
   void SetFrameRateSuspended(bool on) { isFrameRateSuspended_ = on; }
 

@@ -30,11 +30,8 @@ TEST(ProcessingDescriptors, TranslateWhatTheHostSays) {
   EXPECT_EQ(unknown.color.range, ColorRange::Unknown);
   EXPECT_EQ(unknown.color.matrix, YuvMatrix::Unknown);
 
-  const ProcessorQueryInfo video = DescribeProcessor(
-      {.video = {.format = kNv12, .inputRate = {0x80000000, 1}, .outputRate = {60, 0}}});
+  const ProcessorQueryInfo video = DescribeProcessor({.video = {.format = kNv12}});
   EXPECT_EQ(video.format, ResourceFormat::NV12);
-  EXPECT_EQ(video.inputRate, 2147483648.0f);
-  EXPECT_EQ(video.outputRate, 0);
 }
 
 class UserColors : public FeatureState {
@@ -87,15 +84,12 @@ TEST_F(BltParams, DescribeTheRequestAndItsSamples) {
   EXPECT_EQ(parameters.targetRect.right, 64);
   const u16 background[] = {4, 3, 1, 2};
   EXPECT_TRUE(std::equal(background, background + 4, parameters.backgroundColor));
-  EXPECT_EQ(parameters.destFlags, 3);
-  EXPECT_EQ(parameters.destFlagExtension, 5);
   EXPECT_EQ(parameters.procAmp[3], 4);
 
   ASSERT_EQ(parameters.streamCount, 1u);
   const SampleDesc& main = *parameters.streams[0];
   EXPECT_EQ(main.surface, host.GetWrapper(picture));
   EXPECT_EQ(main.flags, 0x1Fu);
-  EXPECT_EQ(main.flagExtension, 7);
   EXPECT_EQ(main.source2.right, 64);
   EXPECT_EQ(main.destination.bottom, 32);
   EXPECT_EQ(main.planarAlpha, 0.5f);
@@ -135,9 +129,7 @@ TEST_F(BltParams, TakeTheUsersColorsForPlainVideoOnly) {
 TEST_F(BltParams, DescribeCopiesAsTheyAre) {
   const CopySource source = {host.GetWrapper(picture), {1, 2, 3, 4}, {5, 6, 7, 8}};
   Dx9BltParams parameters;
-  ASSERT_EQ(parameters.BuildCopy(host.device, 0, {&source, 1}, {5, 6, 7, 8}, true), kResultOk);
-  EXPECT_TRUE(parameters.isCopy);
-  EXPECT_EQ(parameters.destFlags, 6);
+  ASSERT_EQ(parameters.BuildCopy(host.device, 0, {&source, 1}, {5, 6, 7, 8}), kResultOk);
   ASSERT_EQ(parameters.streamCount, 1u);
   EXPECT_EQ(parameters.streams[0]->flags, 0xEu);
   EXPECT_EQ(parameters.streams[0]->source.left, 1);
@@ -145,7 +137,7 @@ TEST_F(BltParams, DescribeCopiesAsTheyAre) {
 
   const CopySource missing = {};
   Dx9BltParams broken;
-  EXPECT_EQ(broken.BuildCopy(host.device, 0, {&missing, 1}, {}, true), kResultOutOfMemory);
+  EXPECT_EQ(broken.BuildCopy(host.device, 0, {&missing, 1}, {}), kResultOutOfMemory);
 }
 
 }  // namespace

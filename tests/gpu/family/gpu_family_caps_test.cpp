@@ -115,14 +115,14 @@ TEST(GpuFamilyCaps, MemoryRegionsFollowTheAdapter) {
 
   Block newer(k141a);
   EXPECT_EQ(regions(newer.Make()), (Regions{5, 3, 3, 8, 8, 6, 3}));
-  newer.platform.adapter.adapterFlagF = 1;
+  newer.platform.adapter.keepsBitstreamLocal = 1;
   EXPECT_EQ(newer.Make().traits.regions.bitstream, 2u);
 
   Block latest(k142b);
   EXPECT_EQ(regions(latest.Make()), (Regions{8, 6, 6, 2, 8, 6, 5}));
-  latest.platform.adapter.adapterFlagB = 1;
+  latest.platform.adapter.prefersLocalMessages[1] = 1;
   EXPECT_EQ(latest.Make().traits.regions.messages, 5u);
-  latest.platform.adapter.adapterFlagE = 1;
+  latest.platform.adapter.usesSystemMemory = 1;
   EXPECT_EQ(regions(latest.Make()), shared);
 }
 
@@ -297,7 +297,7 @@ TEST(GpuFamilyCaps, TilingFollowsSettingsAndAdapter) {
 
   for (const GpuVariant variant : {k141a, k142a}) {
     Block block(variant);
-    block.platform.adapter.adapterFlagG = 1;
+    block.platform.adapter.overridesTiling = 1;
     EXPECT_EQ(block.Make().GetTilingOverride(), variant == k142a ? 1 : kSettingUnset);
     block.settings.values[kSetting_HWKDX_OverrideTiling] = 0;
     EXPECT_EQ(block.Make().GetTilingOverride(), 0u);

@@ -190,7 +190,7 @@ TEST(DecodeBinding, FollowsTheDecoderInstance) {
 
 TEST(DecodeBinding, AddsTheApertureOfFamily142) {
   SurfaceScene scene(k142a);
-  scene.device.shell->platform->adapter.word444 = 2;
+  scene.device.shell->platform->adapter.decodeBaseGigabytes = 2;
   scene.surface.baseAddress = 0x1000;
   ExpectAddressAtPatch(Bind(scene, kEngineMjpegNew, kDecodeFence, 0), 0x80001000);
 }

@@ -198,7 +198,6 @@ TEST_P(ShaderTables, DescribeComputeProgramsThatTheEngineCanBind) {
     const ComputeStage& compute = *record.compute;
 
     EXPECT_EQ(GetWord(compute.code, compute.code.size() / 4 - 1), kFinalWord);
-    EXPECT_EQ(record.localBytes, compute.localBytes);
     const u32 control = GetValue(compute.registers, kRegComputeControl);
     EXPECT_EQ(control >> 1 & 31, GetExtent(compute.userElements));
     EXPECT_EQ(control & 1, compute.scratchWords > 0);
@@ -346,7 +345,7 @@ TEST_P(ComputePrograms, AreAsBuilt) {
   EXPECT_EQ(List(compute.registers), expected.registers);
   EXPECT_EQ(List(compute.userElements), expected.userElements);
   EXPECT_EQ(List(compute.bufferSlots), expected.bufferSlots);
-  EXPECT_EQ(compute.localBytes, expected.localBytes);
+  EXPECT_EQ(record.localBytes, expected.localBytes);
   EXPECT_EQ(compute.scratchWords, expected.scratchWords);
 }
 

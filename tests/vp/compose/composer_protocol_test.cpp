@@ -15,7 +15,7 @@ using enum ResourceFormat;
 // An application that composes into a surface of its own.
 struct ComposerProtocol : testing::Test {
   ComposerProtocol() {
-    scene.device.streamValues = std::make_unique<PtrList>();
+    scene.device.processorMarks = std::make_unique<PtrList>();
     target = scene.Make(XRGB8888);
     output.rect = {0, 0, 640, 480};
   }

@@ -200,7 +200,7 @@ class Film {
     scene_.resources = resources.get();
     scene_.device.resourceManager = std::move(resources);
     scene_.device.surfaceBlitter = std::make_unique<TrackedBlitter>(trail_);
-    scene_.device.streamValues = std::make_unique<PtrList>();
+    scene_.device.processorMarks = std::make_unique<PtrList>();
     scene_.device.gpuProfiler = Make<GpuProfiler>();
     scene_.device.kernelLibrary =
         Make<KnvKernelLibrary>(GetKernelLibraryTables(scene_.device.shell->gpu->variant));

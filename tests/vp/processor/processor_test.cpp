@@ -76,7 +76,7 @@ struct Processor : testing::Test {
     auto noting = std::make_unique<NotingBlitter>(scene.log);
     blitter = noting.get();
     scene.device.surfaceBlitter = std::move(noting);
-    scene.device.streamValues = std::make_unique<PtrList>();
+    scene.device.processorMarks = std::make_unique<PtrList>();
     sample.format.sampleFormat = kSampleProgressive;
     request.streamCount = 1;
     request.streams[0] = &sample;
@@ -87,7 +87,7 @@ struct Processor : testing::Test {
   }
   ~Processor() override {
     processor.Release(&scene.device);
-    EXPECT_EQ(scene.device.streamValues->count, 0u);
+    EXPECT_EQ(scene.device.processorMarks->count, 0u);
   }
 
   VideoResource* Add(ResourceFormat format, u32 width, u32 height, char name) {

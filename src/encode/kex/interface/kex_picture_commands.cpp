@@ -267,9 +267,9 @@ EncodeStatus DescribePicture(const KexCommandCall& call, const KexOutputDescript
   if (!hasReferences) return kEncodeOk;
 
   constexpr u32 kHasIndex = 8;
-  if (output.hasValue4 != 0) {
+  if (output.hasReferenceIndex != 0) {
     block[3] |= kHasIndex;
-    block[4] = output.value4;
+    block[4] = output.referenceIndex;
   }
   block[5] = output.value5;
   block[kKexBlockMask] |= 1;

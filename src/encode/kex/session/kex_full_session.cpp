@@ -129,7 +129,6 @@ bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& i
   bool hasMoved = false;
   if (tasks_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
   if (hasMoved) picture->requestedType = kKexPictureIdr;
-  wasInputProtected = items.input->protectedContent;
   picture->protectedInput = isProtected;
   picture->disableTwoPipe = options.twoPipeModeDisabled;
   picture->disableMbOffloading = true;

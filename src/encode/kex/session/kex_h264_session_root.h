@@ -67,9 +67,8 @@ class KexH264SessionRoot : public RootObject {
 
   const KexMode mode;
 
-  // Content protection of the pictures, where both pipes work on one: as the application has it,
-  // and as it was with the last one.
-  bool forcesProtectedInput = false, wasInputProtected = false;
+  // The application has all pictures protected.
+  bool forcesProtectedInput = false;
 
   virtual Result Initialize(VideoDevice* device);
   virtual void Shutdown(VideoDevice* device);  // before it is deleted, also after a failure

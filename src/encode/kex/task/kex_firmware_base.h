@@ -21,8 +21,8 @@ struct KexOutputDescriptor {
   const u8* record = nullptr;
   u32 pictureType = 0;  // 1 IDR, 2 I, 3 P, 4 B, 5 the second kind of P
   u8 flags[4] = {};
-  u8 hasValue4 = 0, hasValue5 = 0, bytes50[2] = {};
-  u32 value4 = 0;
+  u8 hasReferenceIndex = 0, hasValue5 = 0, bytes50[2] = {};
+  u32 referenceIndex = 0;
   u16 value5 = 0, half58 = 0;
   u32 extra[2] = {};  // from here on the Display session's words lie differently
   u32 words17[11] = {};

@@ -329,7 +329,7 @@ struct KexFeedbackRecord {
   u32 partUnits[4] = {};  // parts 1 to 4 of the output, in units of 8 bytes
   u32 hasPadding = 0;     // behind the parts
   u32 flags = 0;
-  u32 value4 = 0;  // with flag 4
+  u32 referenceIndex = 0;  // with flag 4
   u16 value5 = 0, half49 = 0;
   u32 extra[2] = {};
   u32 displayWords[11] = {};

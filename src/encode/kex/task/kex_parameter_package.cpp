@@ -128,9 +128,9 @@ Result KexParameterPackage::GetFeedback(KexOutputDescriptor* out) {
   out->pictureType = kPictureTypes[record.pictureType];
   const auto flag = [&](u32 bit) { return u8(record.flags >> bit & 1); };
   for (u32 bit = 0; bit < 3; ++bit) out->flags[bit] = flag(bit);
-  out->hasValue4 = flag(4);
+  out->hasReferenceIndex = flag(4);
   out->hasValue5 = flag(5);
-  if (out->hasValue4 != 0) out->value4 = record.value4;
+  if (out->hasReferenceIndex != 0) out->referenceIndex = record.referenceIndex;
   if (out->hasValue5 != 0) out->value5 = record.value5;
   return kResultOk;
 }

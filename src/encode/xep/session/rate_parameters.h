@@ -44,7 +44,8 @@ struct SessionInitRecord {
   bool modeFlag = false;  // H.264 only
 };
 
-// Which default tables the firmware works with, and how.
+// Which default tables the firmware works with, and how. Only the firmware knows the lettered
+// options, here and below.
 struct TableConfig {
   u32 optionA = 0;
   u32 hasHighMode = 0;  // `mode` is 4 or more

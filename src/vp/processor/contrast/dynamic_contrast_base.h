@@ -19,7 +19,7 @@ struct ContrastCurveState {
 
   // Smoothed levels, in parts of 1024.
   u32 lowState = 0, highState = 0;
-  u32 lowTargetState = 0, highTargetState = 0, meanState = 0, word0 = 0, word1 = 0;
+  u32 lowTargetState = 0, highTargetState = 0, meanState = 0;
   u32 gain = 0;  // slope of the curve; 2048 is 1
 
   // Means of the last picture and the one before, then their deviations.
@@ -29,13 +29,10 @@ struct ContrastCurveState {
   struct Statistics {
     u32 min = 0, max = 0;
     f64a mean = 0, deviation = 0;
-    u32 pixels = 0;
     f64a scaledSquares = 0, scaledSum = 0;
   } statistics;
   f32 levelCounts[4] = {}, inputHistogram[256] = {};
 };
-
-static_assert(sizeof(ContrastCurveState) == 11400);
 
 // Where the points of a curve stand within the bins of the histogram.
 enum class CurveKnot : u8 { Start, Middle, End };

@@ -176,7 +176,6 @@ Result DynamicContrastShaderFilter::ReadStatistics(VideoDevice* device, const Le
       ReadElements<f32>(device, level.sums[1], across, down, [&](f32 part) { squares += part; });
   if (result != kResultOk) return result;
   s.scaledSquares = squares * kWhite * kWhite;
-  s.pixels = pixels;
   const f64 variance = pixels > 1 ? (s.scaledSquares - s.mean * s.mean * pixels) / (pixels - 1) : 0;
   s.deviation = variance > 0 ? std::sqrt(variance) : 0;
   return kResultOk;

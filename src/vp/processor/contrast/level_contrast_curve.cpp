@@ -149,8 +149,7 @@ u32 ComputeLevelCurve(const ContrastParameters& parameters, const LevelCurvePara
   if (p.isEnabled) {
     state->gain = curve.Draw(state->curve, p.followsCounts);
   } else {
-    state->word0 = 0;
-    state->word1 = state->gain = kUnityGain;
+    state->gain = kUnityGain;
   }
   return parameters.GetReportedGain(state->gain);
 }

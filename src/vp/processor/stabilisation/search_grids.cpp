@@ -17,8 +17,6 @@ i32 ClampToBlock(i32 distance, u32 blockSize) {
 // Calls `make` with (column, row) for each block.
 template <typename Make>
 void FillGrid(CandidateList* list, u32 columns, u32 rows, const Make& make) {
-  list->columns = columns;
-  list->rows = rows;
   list->entries.clear();
   list->entries.reserve(size_t(columns) * rows);
   for (u32 row = 0; row < rows; ++row) {

@@ -41,7 +41,6 @@ static_assert(sizeof(BlockCandidate) == 24);
 // For all blocks of a level, row by row.
 struct CandidateList {
   std::vector<BlockCandidate> entries;
-  u32 columns = 0, rows = 0;
 };
 
 // How the last pictures moved and what shall be done about it. One belongs to a video processor.

@@ -44,7 +44,7 @@ TEST_F(KexParameterPackageTest, OutputThatWrapsIsJoined) {
   record.start = kRingBytes - 40;
   record.pictureType = 3;
   record.flags = 0x12;
-  record.value4 = 77;
+  record.referenceIndex = 77;
   ASSERT_EQ(Read(), kResultOk);
   EXPECT_EQ(out.data, &rings[2 * kRingBytes - 40]);
   EXPECT_EQ(out.size, 40u);
@@ -52,7 +52,7 @@ TEST_F(KexParameterPackageTest, OutputThatWrapsIsJoined) {
   EXPECT_EQ(out.status, 1u);
   EXPECT_EQ(out.pictureType, 1u);
   EXPECT_EQ(out.flags[1], 1u);
-  EXPECT_EQ(out.value4, 77u);
+  EXPECT_EQ(out.referenceIndex, 77u);
 
   ++record.start;  // one byte more
   ASSERT_EQ(Read(), kResultOk);

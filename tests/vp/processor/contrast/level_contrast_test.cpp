@@ -73,7 +73,7 @@ TEST(LevelContrastFilter, UsesWhatThePictureBeforeShowed) {
     return filter.Run(device, to, from, from, whole, whole, {}, enable, false, 1);
   };
   ASSERT_EQ(run(true), kResultOk);
-  EXPECT_EQ(filter.state.statistics.pixels, 0u);
+  EXPECT_EQ(filter.state.statistics.max, 0u);
 
   for (VideoResource* const surface : created.all) {
     if (surface->width != 3 || surface->height != 2) continue;

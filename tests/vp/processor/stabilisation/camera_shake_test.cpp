@@ -118,7 +118,7 @@ TEST(CameraShakeMargins, FollowTheHeight) {
 TEST(StabilisedVideo, RunsInTheProcessor) {
   PassScene scene;
   GrantedFeatures features(*scene.device.shell);
-  scene.device.streamValues = std::make_unique<PtrList>();
+  scene.device.processorMarks = std::make_unique<PtrList>();
   VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 640, 480, "TU");
   SampleDesc sample;
   sample.surface = scene.AddPicture(ResourceFormat::NV12, 640, 480, "SR");
