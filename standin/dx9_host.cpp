@@ -375,7 +375,7 @@ void Dx9Host::FillCallbacks() {
                                   HostContextInfo* out, u32) -> u32 {
     Dx9Host& host = Get(hd);
     const u64 space = host.GetContext(in->hostContext).space;
-    *out = {.word0 = u32(host.memory.At(space)),
+    *out = {.bufferStart = u32(host.memory.At(space)),
             .gpuAddressLow = u32(space),
             .gpuAddressHigh = u32(space >> 32)};
     return 1;
