@@ -13,10 +13,6 @@ namespace {
 
 // A container is a tree of chunks: tag, size of the payload, payload, filled up to a multiple of
 // four bytes. It may come from an application, so nothing in it is taken on trust.
-constexpr u32 Tag(const char (&text)[5]) {
-  return u32(u8(text[0])) | u32(u8(text[1])) << 8 | u32(u8(text[2])) << 16 | u32(u8(text[3])) << 24;
-}
-
 constexpr u32 kHeadBytes = 8, kWordBytes = 4;
 
 u32 ReadWord(std::span<const u8> bytes, u32 index = 0) {
@@ -93,23 +89,28 @@ bool ReadField(const Field<T> (&fields)[kCount], const Chunk& chunk, T* out) {
 constexpr u32 kSlots = RegisterProgrammer::kCapacity;
 
 constexpr Field<KnvKernelArg> kArgFields[] = {
-    {Tag("ATYP"), &KnvKernelArg::type, 23},       {Tag("AACC"), &KnvKernelArg::access, 4},
-    {Tag("ASIZ"), &KnvKernelArg::vectorSize},     {Tag("ASID"), &KnvKernelArg::imageSlot, kSlots},
-    {Tag("CBNU"), &KnvKernelArg::constantBuffer}, {Tag("CBOF"), &KnvKernelArg::constantOffset},
-    {Tag("MEMT"), &KnvKernelArg::memoryType, 14}, {Tag("BUFN"), &KnvKernelArg::bufferSlot, kSlots},
-    {Tag("DALG"), &KnvKernelArg::elementBytes},   {Tag("POIN"), &KnvKernelArg::isPointer},
+    {MakeFourCc("ATYP"), &KnvKernelArg::type, 23},
+    {MakeFourCc("AACC"), &KnvKernelArg::access, 4},
+    {MakeFourCc("ASIZ"), &KnvKernelArg::vectorSize},
+    {MakeFourCc("ASID"), &KnvKernelArg::imageSlot, kSlots},
+    {MakeFourCc("CBNU"), &KnvKernelArg::constantBuffer},
+    {MakeFourCc("CBOF"), &KnvKernelArg::constantOffset},
+    {MakeFourCc("MEMT"), &KnvKernelArg::memoryType, 14},
+    {MakeFourCc("BUFN"), &KnvKernelArg::bufferSlot, kSlots},
+    {MakeFourCc("DALG"), &KnvKernelArg::elementBytes},
+    {MakeFourCc("POIN"), &KnvKernelArg::isPointer},
 };
 
 constexpr Field<KnvKernelSampler> kSamplerFields[] = {
-    {Tag("SAID"), &KnvKernelSampler::slot, kSlots},
-    {Tag("SALO"), &KnvKernelSampler::isConstant},
-    {Tag("SAVA"), &KnvKernelSampler::value},
+    {MakeFourCc("SAID"), &KnvKernelSampler::slot, kSlots},
+    {MakeFourCc("SALO"), &KnvKernelSampler::isConstant},
+    {MakeFourCc("SAVA"), &KnvKernelSampler::value},
 };
 
 constexpr Field<KnvKernelDesc> kKernelFields[] = {
-    {Tag("LDSS"), &KnvKernelDesc::localBytes},
-    {Tag("PRIS"), &KnvKernelDesc::privateBytes},
-    {Tag("DSUA"), &KnvKernelDesc::dataSegmentSlot, kSlots},
+    {MakeFourCc("LDSS"), &KnvKernelDesc::localBytes},
+    {MakeFourCc("PRIS"), &KnvKernelDesc::privateBytes},
+    {MakeFourCc("DSUA"), &KnvKernelDesc::dataSegmentSlot, kSlots},
 };
 
 bool ReadArgument(const Chunk& parent, KnvKernelDesc* kernel) {
@@ -117,10 +118,10 @@ bool ReadArgument(const Chunk& parent, KnvKernelDesc* kernel) {
   KnvKernelArg arg;
   ChunkReader reader(parent.children);
   for (Chunk chunk; reader.Next(&chunk);) {
-    if (chunk.tag == Tag("ANAM")) {
+    if (chunk.tag == MakeFourCc("ANAM")) {
       arg.name = ReadText(chunk);
       if (arg.name == nullptr) return false;
-    } else if (chunk.tag == Tag("VOLO") || chunk.tag == Tag("REST")) {
+    } else if (chunk.tag == MakeFourCc("VOLO") || chunk.tag == MakeFourCc("REST")) {
       if (u32 unused; !ReadValue(chunk, &unused)) return false;
     } else if (!ReadField(kArgFields, chunk, &arg)) {
       return false;
@@ -143,7 +144,7 @@ bool ReadSampler(const Chunk& parent, KnvKernelDesc* kernel) {
   KnvKernelSampler sampler;
   ChunkReader reader(parent.children);
   for (Chunk chunk; reader.Next(&chunk);) {
-    if (chunk.tag == Tag("SANA")) {
+    if (chunk.tag == MakeFourCc("SANA")) {
       sampler.name = ReadText(chunk);
       if (sampler.name == nullptr || chunk.payload.size() > kMaxNameBytes) return false;
     } else if (!ReadField(kSamplerFields, chunk, &sampler)) {
@@ -164,11 +165,15 @@ struct CodeRecord {
 };
 
 constexpr Field<CodeRecord> kCodeFields[] = {
-    {Tag("SCRA"), &CodeRecord::scratchWords},    {Tag("UECO"), &CodeRecord::wordsPerElement},
-    {Tag("VGPR"), &CodeRecord::vectorRegisters}, {Tag("SGPR"), &CodeRecord::scalarRegisters},
-    {Tag("ALUI"), &CodeRecord::arithmetic},      {Tag("TFEI"), &CodeRecord::textureFetches},
-    {Tag("VFEI"), &CodeRecord::vertexFetches},   {Tag("CFLI"), &CodeRecord::controlFlow},
-    {Tag("MEEI"), &CodeRecord::exports},
+    {MakeFourCc("SCRA"), &CodeRecord::scratchWords},
+    {MakeFourCc("UECO"), &CodeRecord::wordsPerElement},
+    {MakeFourCc("VGPR"), &CodeRecord::vectorRegisters},
+    {MakeFourCc("SGPR"), &CodeRecord::scalarRegisters},
+    {MakeFourCc("ALUI"), &CodeRecord::arithmetic},
+    {MakeFourCc("TFEI"), &CodeRecord::textureFetches},
+    {MakeFourCc("VFEI"), &CodeRecord::vertexFetches},
+    {MakeFourCc("CFLI"), &CodeRecord::controlFlow},
+    {MakeFourCc("MEEI"), &CodeRecord::exports},
 };
 
 // Other forms of registers and user elements than the shader engine's can't run.
@@ -205,11 +210,11 @@ bool ReadCode(const Chunk& parent, KnvKernelDesc* kernel) {
   CodeRecord record;
   ChunkReader reader(parent.children);
   for (Chunk chunk; reader.Next(&chunk);) {
-    if (chunk.tag == Tag("REGS")) {
+    if (chunk.tag == MakeFourCc("REGS")) {
       record.registers = chunk.payload;
-    } else if (chunk.tag == Tag("ISAB")) {
+    } else if (chunk.tag == MakeFourCc("ISAB")) {
       record.code = chunk.payload;
-    } else if (chunk.tag == Tag("UETA")) {
+    } else if (chunk.tag == MakeFourCc("UETA")) {
       if (record.wordsPerElement != 0) record.elements = chunk.payload;
     } else if (!ReadField(kCodeFields, chunk, &record)) {
       return false;
@@ -255,7 +260,7 @@ bool ReadRequiredSize(const Chunk& chunk, KnvKernelDesc* kernel) {
 bool ReadKernel(const Chunk& parent, KnvProgram* program) {
   ChunkReader reader(parent.children);
   Chunk chunk;
-  if (!reader.Next(&chunk) || chunk.tag != Tag("KNAM")) return false;
+  if (!reader.Next(&chunk) || chunk.tag != MakeFourCc("KNAM")) return false;
   const char* const name = ReadText(chunk);
   KnvKernelDesc* const kernel = name != nullptr ? FindOrAddKernel(program, name) : nullptr;
   if (kernel == nullptr) return false;
@@ -263,17 +268,17 @@ bool ReadKernel(const Chunk& parent, KnvProgram* program) {
   while (reader.Next(&chunk)) {
     bool isGood;
     switch (chunk.tag) {
-      case Tag("KARG"):
+      case MakeFourCc("KARG"):
         isGood = ReadArgument(chunk, kernel);
         break;
-      case Tag("SAAI"):
+      case MakeFourCc("SAAI"):
         isGood = ReadSampler(chunk, kernel);
         break;
-      case Tag("CSDA"):
+      case MakeFourCc("CSDA"):
         isGood = ReadCode(chunk, kernel);
         break;
-      case Tag("WGRO"):
-      case Tag("WREG"):
+      case MakeFourCc("WGRO"):
+      case MakeFourCc("WREG"):
         isGood = ReadRequiredSize(chunk, kernel);
         break;
       default:
@@ -290,14 +295,14 @@ bool ReadDataSegment(const Chunk& parent, KnvProgram* program) {
   ChunkReader reader(parent.children);
   for (Chunk chunk; reader.Next(&chunk);) {
     u32 location;
-    if (chunk.tag == Tag("DSLO")) {
+    if (chunk.tag == MakeFourCc("DSLO")) {
       if (!ReadValue(chunk, &location) || location >= std::size(kClasses)) return false;
       segment.kind = KnvDataSegmentClass(kClasses[location]);
-    } else if (chunk.tag == Tag("DSCB")) {
+    } else if (chunk.tag == MakeFourCc("DSCB")) {
       if (!ReadValue(chunk, &segment.constantBuffer) || segment.constantBuffer >= kSlots) {
         return false;
       }
-    } else if (chunk.tag == Tag("DASE")) {
+    } else if (chunk.tag == MakeFourCc("DASE")) {
       segment.bytes = chunk.payload;
     }
   }
@@ -308,22 +313,22 @@ bool ReadDataSegment(const Chunk& parent, KnvProgram* program) {
 bool ReadProgram(const Chunk& parent, KnvProgram* program) {
   ChunkReader reader(parent.children);
   for (Chunk chunk; reader.Next(&chunk);) {
-    if (chunk.tag == Tag("KERN") && !ReadKernel(chunk, program)) return false;
-    if (chunk.tag == Tag("DSIN") && !ReadDataSegment(chunk, program)) return false;
+    if (chunk.tag == MakeFourCc("KERN") && !ReadKernel(chunk, program)) return false;
+    if (chunk.tag == MakeFourCc("DSIN") && !ReadDataSegment(chunk, program)) return false;
   }
   return reader.IsAtEnd();
 }
 
 i32 ReadContainer(KnvProgram* program) {
   const std::span<const u8> bytes = program->bytes.first(program->bytes.size() & ~size_t{3});
-  if (program->isText || bytes.empty() || ReadWord(bytes) != Tag("FILE")) {
+  if (program->isText || bytes.empty() || ReadWord(bytes) != MakeFourCc("FILE")) {
     return kKnvCompileFailure;
   }
   Chunk file;
   if (!ChunkReader(bytes).Next(&file)) return kKnvBuildFailure;
   ChunkReader reader(file.children);
   for (Chunk chunk; reader.Next(&chunk);) {
-    if (chunk.tag == Tag("PROG") && !ReadProgram(chunk, program)) return kKnvBuildFailure;
+    if (chunk.tag == MakeFourCc("PROG") && !ReadProgram(chunk, program)) return kKnvBuildFailure;
   }
   return reader.IsAtEnd() ? kKnvSuccess : kKnvBuildFailure;
 }

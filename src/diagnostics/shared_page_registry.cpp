@@ -84,7 +84,7 @@ u32 ReadDriverLevels(VideoDevice& device, ListedLevel* out) {
 u32 ReadCachedLevels(const DeviceShell& shell, ListedLevel* out) {
   constexpr u32 kHeadWords = 4, kRows = 8;
   const AdapterDescription& adapter = shell.platform->adapter;
-  const u32 scale = adapter.familyId == 141 && adapter.revisionId < 20 ? 1 : 100;
+  const u32 scale = GetCachedClockUnit(adapter);
   u32 count = 0;
   while (count < kRows) {
     const u32* const row = shell.cachedClocks.words + kHeadWords + count * 4;

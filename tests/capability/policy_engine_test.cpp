@@ -148,7 +148,7 @@ TEST_F(PolicyEngine, OpenRequirementsAndLargerDecodersServeToo) {
   EXPECT_EQ(Choose({record}).pipelineId, 1u);
 
   record.limits.capClass = 37;
-  for (const u32 word : {kNoRequirement, provider().GetPlatformValueA()}) {
+  for (const u32 word : {kNoRequirement, provider().GetThermalDesignPower()}) {
     record.limits.platformWord = word;
     EXPECT_EQ(Choose({record}).passState, 1u) << word;
   }

@@ -275,7 +275,7 @@ void CM2Core::ApplyPlatformRestrictions(VideoDevice* device, ModeSet* modes) con
     const bool isCapable =
         (capClass >= 37 && capClass <= 39) || (capClass >= 50 && capClass <= kLastChipClass);
     const bool isSteady =
-        capClass == kSteadyClass || (isCapable && !GetProvider(device).IsHardwareFlagBSet());
+        capClass == kSteadyClass || (isCapable && !GetProvider(device).HasCapability0());
     if (!isSteady || shell_->worker == nullptr) modes->imageStabilization.modes = 0;
   }
   if (shellProvider.GetOsVersion() == kSystemWithOverlay) modes->yuvOverlay.modes = 1;

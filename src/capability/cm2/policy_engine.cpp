@@ -102,7 +102,7 @@ bool CM2PolicyEngine::PlatformTest::Passes(const CapFeatureRecord& record,
   return !hasUnits || (HasAtLeast(limits.minRenderBackends, it.GetRenderBackendCount()) &&
                        HasAtLeast(limits.minSimdCount, it.GetSimdCount()) &&
                        (capClass >= 50 || limits.platformWord == kNoRequirement ||
-                        limits.platformWord == it.GetPlatformValueA()));
+                        limits.platformWord == it.GetThermalDesignPower()));
 }
 
 bool CM2PolicyEngine::PlatformTest::PassesSystem(u32 mask) const {
@@ -120,7 +120,7 @@ bool CM2PolicyEngine::PlatformTest::PassesSystem(u32 mask) const {
   }
   constexpr u32 kVersions[] = {0, 0x1, 0x4, 0x10, 0x40, 0x100, 0x100};
   if (u32(version) >= std::size(kVersions)) return false;
-  const bool isMixed = provider_.GetPlatformValueC();
+  const bool isMixed = provider_.IsWow64();
   if (isMixed && (mask & kMixedBits) == 0) return false;
   u32 accepted = kVersions[version];
   if (isMixed && version > 1) accepted |= accepted << 1;

@@ -27,7 +27,7 @@ bool IsPelornDevice(const PlatformInfoProvider& provider) {
 
 // Platforms since 2015 that may use all of the newer filters
 bool IsStrongPlatform(const PlatformInfoProvider& provider) {
-  return provider.GetPlatformValueD() > 2014 && IsPositive(provider, kSetting_EnableBigSWVQ);
+  return provider.GetYear() > 2014 && IsPositive(provider, kSetting_EnableBigSWVQ);
 }
 
 void SetColorFeatures(Block* block) {
@@ -54,7 +54,7 @@ class CapClass53 final : public CapClass {
                        CapFeatureRecord* record) const override {
     const auto* const end = std::end(kQualityOffDevices);
     if (provider.GetAsicId() != 125 || provider.GetOsVersion() <= 4 || provider.IsPlatformFlagC() ||
-        provider.GetPlatformValueC() ||
+        provider.IsWow64() ||
         std::find(std::begin(kQualityOffDevices), end, provider.GetDeviceId()) == end) {
       return;
     }

@@ -173,7 +173,7 @@ bool CapPipeline::HasStage(u32 cmId) const {
 
 void CapPipeline::UpdateEfficiency(const PlatformInfoProvider& provider) {
   constexpr u32 kIntegrated = 53, kSlower = 56, kFirstFaster = 58;
-  const bool hasFlag = classId_ != kIntegrated && provider.IsHardwareFlagBSet();
+  const bool hasFlag = classId_ != kIntegrated && provider.HasCapability0();
   const f32 percent = classId_ == kIntegrated ? provider.GetCm2IgpuThreshold()
                       : hasFlag               ? provider.GetCm2DgpuQvThreshold()
                                               : provider.GetCm2DgpuThreshold();

@@ -133,7 +133,7 @@ void ClassicFeatureState::SetDeinterlaceLevels(u32 bits) {
 
 void ClassicFeatureState::UpdateSupported(VideoDevice& device, const FeatureAnswers& supported) {
   const Stabilisation shake(device, supported[22]);
-  const bool hasPowerFlag = AskPlatform(device, &PlatformInfoProvider::IsHardwareFlagBSet);
+  const bool hasPowerFlag = AskPlatform(device, &PlatformInfoProvider::HasCapability0);
   const bool isAutomatic = supported.Has(31);
   const bool hasFullDenoise = supported.Has(2, 2);
   const bool hasSuperResolution = supported.HasAny(4) && hasFullDenoise;

@@ -19,7 +19,7 @@ bool HasBatterySwitch(const VideoDevice& device) {
   constexpr i32 kFirstClassWithout = 56;
   return device.shell->infoProvider != nullptr &&
          device.shell->infoProvider->GetCapClass() < kFirstClassWithout &&
-         AskPlatform(device, &PlatformInfoProvider::IsHardwareFlagBSet);
+         AskPlatform(device, &PlatformInfoProvider::HasCapability0);
 }
 
 }  // namespace

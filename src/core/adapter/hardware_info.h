@@ -105,10 +105,10 @@ class HardwareInfo : public PlatformInfoProvider {
   u32 GetSubsystemVendorId() const override { return given_.subsystemVendorId; }
   u32 GetRenderBackendCount() const override { return given_.renderBackendCount; }
   u32 GetSimdCount() const override { return given_.simdCount; }
-  bool IsHardwareFlagBSet() const override { return given_.hardwareFlagB; }
-  u32 GetPlatformValueA() const override { return given_.platformValueA; }
+  bool HasCapability0() const override { return given_.hardwareFlagB; }
+  u32 GetThermalDesignPower() const override { return given_.platformValueA; }
   u32 GetPlatformValueB() const override { return 0; }
-  u32 GetPlatformValueD() const override { return 0; }
+  u32 GetYear() const override { return 0; }
 
   i32 GetCapClass() const override { return given_.capClass; }
   i32 LookupCapClass(u32 family, u32 revision, u32 deviceId) const override {
@@ -152,7 +152,7 @@ class HardwareInfo : public PlatformInfoProvider {
   Result GetServicePack(u32* out) const override;
   u32 GetCpuCoreCount() const override { return given_.cpuCoreCount; }
   bool IsOrxCpu() const override { return given_.isOrxCpu; }
-  bool GetPlatformValueC() const override { return given_.isWow64; }
+  bool IsWow64() const override { return given_.isWow64; }
   bool IsPlatformFlagC() const override { return given_.platformFlagC; }
   u32 GetActiveKdxContexts() const override { return given_.decoderCount; }
   bool IsWebVideoSiteSet() const override { return false; }

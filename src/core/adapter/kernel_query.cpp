@@ -58,13 +58,16 @@ bool QueryEngineState(VideoDevice& device, u32 state, u32 values[6]) {
   return true;
 }
 
+u32 GetCachedClockUnit(const AdapterDescription& adapter) {
+  return adapter.familyId == 141 && adapter.revisionId < 20 ? 1 : 100;
+}
+
 ClockPair GetCachedClockPair(const DeviceShell& shell) {
   constexpr u32 kFirstRow = 4, kRowWords = 4, kRowCount = 8;
   const AdapterDescription& adapter = shell.platform->adapter;
   const u32 row = std::min(adapter.clockPolicy, kRowCount - 1);
   const u32* const clocks = shell.cachedClocks.words + kFirstRow + kRowWords * row;
-  // In MHz, but on the first chips of family 141.
-  const u32 scale = adapter.familyId == 141 && adapter.revisionId < 20 ? 1 : 100;
+  const u32 scale = GetCachedClockUnit(adapter);
   return {clocks[0] * scale, clocks[1] * scale};
 }
 

@@ -37,6 +37,10 @@ struct ClockPair {
   u32 engine = 0, memory = 0;  // 10 kHz
 };
 
+// Clocks that the host told with the adapter, in steps of 10 kHz: MHz, but on the first chips of
+// family 141.
+u32 GetCachedClockUnit(const AdapterDescription&);
+
 // Where VideoDevice::UsesVcopClocks, these stand for the driver's answer.
 ClockPair GetCachedClockPair(const DeviceShell&);
 

@@ -5,6 +5,8 @@
 #include <iterator>
 #include <numbers>
 
+#include "core/video/fast_math.h"
+
 namespace roz {
 namespace {
 
@@ -34,11 +36,6 @@ f32 ChooseLevel(f32 ratio) {
   constexpr f32 kHalf = -6.0206f, kKneeRatio = 0.8f, kSlope = 30.103f;
   if (ratio < kKneeRatio) return kHalf;
   return std::clamp((ratio - kKneeRatio) * kSlope + kHalf, kLevels[kLevelCount - 1], kLevels[0]);
-}
-
-f64 Sinc(f64 x) {
-  constexpr f64 kZero = 5e-20;
-  return std::abs(x) <= kZero ? 1 : std::sin(x) / x;
 }
 
 // In 12 bits, the next one up.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/video/fast_math.h"
+
 namespace roz {
 
 namespace {
@@ -21,8 +23,6 @@ template <typename Float>
 Float CubicOutside(Float a, Float x) {
   return ((x - 5) * a * x + 8 * a) * x - 4 * a;
 }
-
-f32 Sinc(f32 x) { return f32(std::sin(f64(x))) / x; }
 
 // The kernel at `step` / 16 texels from its centre.
 f32 SampleKernel(i32 step, f32 ratio, f32 sharpness) {

@@ -6,13 +6,12 @@
 
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/video/fast_math.h"
 
 namespace roz {
 namespace {
 
 constexpr f32 kPi = 3.1415927f;
-
-f32 Sinc(f32 x) { return std::abs(f64(x)) <= 5e-20 ? 1 : f32(std::sin(f64(x))) / x; }
 
 f32 Interpolate(f32 x0, f32 y0, f32 x1, f32 y1, f32 x) {
   return y0 + (y1 - y0) / (x1 - x0) * (x - x0);
@@ -120,7 +119,7 @@ void ComputePolyphaseWeights(f32* weights, u32 taps, u32 phases, FilterWindow wi
   const f32 half = f32(taps) * windowScale * 0.5f;
   switch (window) {
     case FilterWindow::OnlyWhenFull:
-      if (f32(taps) * 0.5f > cutoff) return FillWeights(weights, taps, phases, cutoff, Sinc);
+      if (f32(taps) * 0.5f > cutoff) return FillWeights(weights, taps, phases, cutoff, Sinc<f32>);
       break;
     case FilterWindow::Scaled:
       windowScale = half;

@@ -43,9 +43,9 @@ TEST_F(HardwareInfoTest, ReadsTheFieldsOfTheDescription) {
   EXPECT_FALSE(info.GetUserChoices().denoise);
   EXPECT_TRUE(info.GetUserChoices().frameRateConv);
   EXPECT_EQ(info.GetUserChoices().autoModes, 1);
-  EXPECT_TRUE(info.IsHardwareFlagBSet());
+  EXPECT_TRUE(info.HasCapability0());
   EXPECT_EQ(info.GetDesktopSize(), 2'073'600u);
-  EXPECT_TRUE(info.GetPlatformValueC());
+  EXPECT_TRUE(info.IsWow64());
   EXPECT_TRUE(info.IsStereoEnabled());
   EXPECT_TRUE(info.IsInExclusiveMode());
   EXPECT_EQ(info.GetOsVersion(), 5);
