@@ -39,6 +39,7 @@ class KdxDecoder : public RootObject {
   // --- One picture, in this order; buffers may come in several batches
 
   Result SetRenderTarget(VideoDevice* device, VideoResource* orNull);
+  void ForgetTarget(const VideoResource* gone);  // the picture then fails
   void QueueExecute();
   Result SubmitBuffers(VideoDevice* device, const DecodeBufferList& list);
   Result Execute(VideoDevice* device);

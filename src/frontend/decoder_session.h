@@ -17,6 +17,9 @@ class DecoderSession {
  public:
   void Release(VideoDevice* device);  // also after a failure, and before it is deleted
 
+  // A resource of the application goes. Some forget that they told a decoder to draw into it.
+  static void ForgetTarget(const VideoResource* gone);
+
  protected:
   enum class Opening { Done, Refused, OutOfMemory, Failed, NoCodec };
 
@@ -36,7 +39,11 @@ class DecoderSession {
   DecodeBufferBatch buffers_;
 
  private:
-  bool isRegistered_ = false;  // as a user of clocks
+  struct OpenSessions;
+  static OpenSessions& GetOpenSessions();
+
+  bool isRegistered_ = false;       // as a user of clocks
+  DecoderSession* next_ = nullptr;  // of all open ones
 };
 
 }  // namespace roz
