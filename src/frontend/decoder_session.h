@@ -7,18 +7,16 @@
 #include "decode/buffers/decode_buffer_batch.h"
 #include "decode/decode_stream.h"
 #include "decode/kdx_decoder.h"
+#include "frontend/resource_user.h"
 #include "platform/guid.h"
 
 namespace roz {
 
 // What stands behind the decoder of an application on both front ends: a decode stream, which the
 // shell knows as a user of clocks. Empty until it is opened.
-class DecoderSession {
+class DecoderSession : private ResourceUser {
  public:
   void Release(VideoDevice* device);  // also after a failure, and before it is deleted
-
-  // A resource of the application goes. Some forget that they told a decoder to draw into it.
-  static void ForgetTarget(const VideoResource* gone);
 
  protected:
   enum class Opening { Done, Refused, OutOfMemory, Failed, NoCodec };
@@ -39,11 +37,9 @@ class DecoderSession {
   DecodeBufferBatch buffers_;
 
  private:
-  struct OpenSessions;
-  static OpenSessions& GetOpenSessions();
+  void Forget(const VideoResource* gone) override;
 
-  bool isRegistered_ = false;       // as a user of clocks
-  DecoderSession* next_ = nullptr;  // of all open ones
+  bool isRegistered_ = false;  // as a user of clocks
 };
 
 }  // namespace roz

@@ -5,6 +5,7 @@
 
 #include "d3d9/services/video_service.h"
 #include "d3d9/video/processing_descriptors.h"
+#include "frontend/resource_user.h"
 
 namespace roz {
 
@@ -19,7 +20,7 @@ class BltTimes {
 };
 
 // The video processor behind the published GUIDs and four private ones.
-class Dx9VideoProcessor : public VideoService {
+class Dx9VideoProcessor : public VideoService, private ResourceUser {
  public:
   explicit Dx9VideoProcessor(const Guid&);
   ~Dx9VideoProcessor() override;
@@ -33,9 +34,11 @@ class Dx9VideoProcessor : public VideoService {
  private:
   std::unique_ptr<VideoProcessor> CreateProcessor(VideoDevice*) const;
   Result Draw(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&);
+  void Forget(const VideoResource* gone) override;
 
   const u32 instanceNumber_;  // within the process
   ProcessorQueryInfo description_;
+  VideoResource* target_ = nullptr;
   std::unique_ptr<VideoProcessor> processor_;
   std::unique_ptr<VideoProcessor> comparison_;  // for the split screen; made when it first shows
   std::vector<VideoResource*> usedSurfaces_;    // of one Blt; kept so that none allocates

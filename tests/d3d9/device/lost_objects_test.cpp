@@ -110,5 +110,50 @@ TEST(LostObjects, GetTheirErrorsAndAreLeftAlone) {
   EXPECT_EQ(host.Call(90, &destroy), kHrOk);
 }
 
+// Applications may destroy what they told a decoder or a processor to draw into.
+TEST(LostObjects, FailWhatWouldDrawIntoThem) {
+  constexpr u32 kWidth = Dx9Player::kWidth, kHeight = Dx9Player::kHeight;
+  constexpr i32 kOne = 0x10000;
+  Decoding9 decoding;
+  Dx9Host& host = decoding.host;
+  Dx9Player& player = *decoding.player;
+  ASSERT_TRUE(player.Open());
+  ASSERT_TRUE(player.Play(0));
+
+  D3DDDIARG_CREATEVIDEOPROCESSDEVICE processor = {
+      .guid = &kProcessorGuids[0],
+      .video = {kWidth, kHeight, 2, MakeFourCc("NV12"), {30, 1}, {30, 1}},
+      .targetFormat = kD3dX8R8G8B8};
+  ASSERT_EQ(host.Call(76, &processor), kHrOk);
+  const u32 screen = host.CreateResource(kD3dX8R8G8B8, kWidth, kHeight, 0);
+  const DxvaVideoSample sample = {.start = 1,
+                                  .end = 2,
+                                  .format = 2,
+                                  .hostResource = player.target,
+                                  .source = {0, 0, kWidth, kHeight},
+                                  .destination = {0, 0, kWidth, kHeight},
+                                  .planarAlpha = kOne};
+  D3DDDIARG_SETVIDEOPROCESSRENDERTARGET target = {processor.processor, screen, 0};
+  D3DDDIARG_VIDEOPROCESSBLT blt = {.targetFrame = 1,
+                                   .processor = processor.processor,
+                                   .target = {0, 0, kWidth, kHeight},
+                                   .procAmp = {0, kOne, 0, kOne},
+                                   .alpha = kOne,
+                                   .samples = &sample,
+                                   .sampleCount = 1};
+  ASSERT_EQ(host.Call(80, &target), kHrOk);
+  ASSERT_EQ(host.Call(81, &blt), kHrOk);
+  host.DestroyResource(screen);
+  EXPECT_EQ(host.Call(81, &blt), kHrFail);
+  EXPECT_EQ(host.Call(77, processor.processor), kHrOk);
+
+  ASSERT_EQ(player.Begin(), kHrOk);
+  ASSERT_EQ(player.Submit(1), kHrOk);
+  host.DestroyResource(player.target);
+  EXPECT_NE(player.End(), kHrOk);
+  player.target = host.CreateResource(MakeFourCc("NV12"), kWidth, kHeight, kResourceDecodeTarget);
+  EXPECT_TRUE(player.Play(1));
+}
+
 }  // namespace
 }  // namespace roz
