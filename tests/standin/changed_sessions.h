@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <initializer_list>
+
+#include "gpu/family/gpu_variant.h"
 #include "standin/changed_calls.h"
+#include "standin/sample_stream.h"
 
 namespace roz {
 
@@ -41,6 +45,23 @@ inline void PlayChangedSessions(ApplicationSession& session, ChangedCalls& chang
     ASSERT_TRUE(session.Play());
   }
   session.Close();
+}
+
+// With every codec that each GPU has; no two runs are alike.
+template <class Session>
+void PlayChangedSessionsOn(std::initializer_list<GpuVariant> variants) {
+  constexpr u32 kRuns = 20;
+  u32 seed = 1;
+  for (const GpuVariant variant : variants) {
+    for (const SampleStream& stream : GetSampleStreams()) {
+      SCOPED_TRACE(testing::Message() << u32(variant) << ", " << stream.name);
+      Session session(variant, stream);
+      if (!session.IsOffered()) continue;
+      PlayChangedSessions(session, session.GetChanges(), seed, kRuns);
+      ASSERT_FALSE(testing::Test::HasFatalFailure());
+      seed += kRuns;
+    }
+  }
 }
 
 }  // namespace roz

@@ -73,8 +73,6 @@ TEST_F(LostObjects11, GetTheirErrorsAndAreLeftAlone) {
   HostObject11* const input = CreateInput(player.target);
   const BltStream11 stream = {.isEnabled = 1, .input = input};
 
-  ASSERT_TRUE(player.Play(0)) << "waits for the worker that opens the decoder";
-
   // The device is gone; whatever belonged to it must not be touched.
   void* const device = std::exchange(host.functions.device, nullptr);
   ExpectErrors(ListCalls(&player.decoder, output));

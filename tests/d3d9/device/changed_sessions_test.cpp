@@ -274,18 +274,7 @@ class Session9 : public ApplicationSession {
 };
 
 TEST(ChangedSessions9, DoNoHarm) {
-  constexpr u32 kRuns = 20;  // with each codec of each GPU, all of them different
-  u32 seed = 1;
-  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k130c, GpuVariant::k146}) {
-    for (const SampleStream& stream : GetSampleStreams()) {
-      SCOPED_TRACE(testing::Message() << u32(variant) << ", " << stream.name);
-      Session9 session(variant, stream);
-      if (!session.IsOffered()) continue;
-      PlayChangedSessions(session, session.GetChanges(), seed, kRuns);
-      ASSERT_FALSE(HasFatalFailure());
-      seed += kRuns;
-    }
-  }
+  PlayChangedSessionsOn<Session9>({GpuVariant::k125a, GpuVariant::k130c, GpuVariant::k146});
 }
 
 }  // namespace
