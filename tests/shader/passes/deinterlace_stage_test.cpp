@@ -75,6 +75,7 @@ const StageCase kCases[] = {
     {"TiledContrast", NV12Stacked, kBob, kWhole, kMoved, "8,8,72,40<0,0,64,32", 0, true},
     {"TiledContrastWithoutFrameShader", NV12Stacked, kMa1, kWhole, kMoved, "(8,8,72,40<0,0,64,32)",
      0, true},
+    {"WithoutContrastFilter", NV12Stacked, kBob, kWhole, kMoved, "", 4, true, GpuVariant::k125a},
     {"WithoutWindowPrograms", NV12, kWindow, kWhole, kMoved, "", 2, false, GpuVariant::k141a}};
 
 class Stage : public testing::TestWithParam<StageCase> {};
