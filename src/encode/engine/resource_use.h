@@ -7,6 +7,10 @@
 
 namespace roz {
 
+// Whether an engine that works on pictures of this size finds a whole one there. Only the last
+// macroblocks may be cut: 1080 rows are usual where 1088 are coded.
+bool HoldsPicture(const VideoResource& picture, u32 width, u32 height);
+
 // Stands around work that an engine does on resources. Whoever still uses them is waited for
 // before it, and whoever comes next waits for it; the host hears of both ends.
 class ResourceUse {

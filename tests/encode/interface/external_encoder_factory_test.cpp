@@ -173,6 +173,9 @@ TEST_F(ExternalEncoderTest, APlainBufferMayBeginAnywhere) {
   EXPECT_EQ(words[22], 24u);
   EXPECT_EQ(words[25], 0x80u);
   EXPECT_EQ(words[26], 2u);
+
+  const u32 outside[2][6] = {{0, 0, 0, 1, 0, 0}, {0, 4096, 0, 2, 0, 2}};
+  EXPECT_EQ(Submit(8, outside, 2), kEncodeBadArgument);
 }
 
 TEST_F(ExternalEncoderTest, EachSubmissionIsReportedAndItsBufferUsedAgain) {

@@ -112,6 +112,7 @@ bool KexGpuBuffer::NeedsCopy(VideoDevice* device, VideoResource& source,
                              const KexPictureBinding& binding) const {
   if (!copiesPictures_) return false;
   if (copiesAlways_ || fieldMode_ || !binding.staysUntouched || binding.mayBeHeldBack) return true;
+  if (!HoldsPicture(source, width_, height_)) return true;
 
   const KexFamilyLimits* const engine = device->kexLimits.get();
   if (engine == nullptr) return true;
@@ -140,6 +141,7 @@ Result KexGpuBuffer::BindPicture(VideoDevice* device, VideoResource* source,
     picture = nullptr;
   }
   isCopy_ = NeedsCopy(device, *source, binding);
+  if (!isCopy_ && !HoldsPicture(*source, width_, height_)) return kResultFailed;
   return isCopy_ ? CopyPicture(device, source, binding)
                  : UsePlanes(source, PlaneSetKind(binding.structure - 1));
 }

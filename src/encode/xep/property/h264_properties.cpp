@@ -91,10 +91,10 @@ constexpr PropertyRow kRows[] = {
     SignedRange(EncodeConfigOffsetA, kStatic, -512, 511),
     SignedRange(EncodeConfigOffsetB, kStatic, -512, 511),
     Flag(EncodeConfigFlagD, kStatic, false),
-    Plain(InputPictureResource),
+    Picture(InputPictureResource),
     Flag(FieldParityFlag, 0, false),
     Range(PictureTimestamp, 0, 0, 0, ~0u),
-    Plain(TargetPicture),
+    Picture(TargetPicture),
     List(PictureTypeRequest, 0, 0, {0, 1, 2, 3, 4, 5}),
     Flag(ForceHeaders, 0, false),
     Flag(PictureFlagB, 0, false),
@@ -128,7 +128,7 @@ constexpr PropertyRow kRows[] = {
     List(AuxiliaryMode, 0, 0, {0, 1}),
     Plain(TargetBuffer),
     List(Kind10BufferFlag, 0, 0, {0, 1}),
-    Plain(SecondInput),
+    Picture(SecondInput, SecondPictureMode),
     List(LongTermRefMode, kStatic, 0, {0, 1}),
 };
 // clang-format on
@@ -136,6 +136,6 @@ constexpr PropertyRow kRows[] = {
 }  // namespace
 
 const PropertyTable kH264PropertyTable = {
-    .rows = kRows, .layerIndex = LayerIndex, .feedback = {{96, 103}, {117, 119}}};
+    .rows = kRows, .width = PictureWidth, .height = PictureHeight, .layerIndex = LayerIndex, .feedback = {{96, 103}, {117, 119}}};
 
 }  // namespace roz

@@ -110,9 +110,9 @@ constexpr PropertyRow kRows[] = {
     Flag(EncodeConfigFlagM, kStatic, false),
     Flag(EncodeConfigFlagN, kStatic, false),
     Flag(EncodeConfigFlagO, kStatic, false),
-    Plain(InputPictureResource),
+    Picture(InputPictureResource),
     Range(PictureTimestamp, 0, 0, 0, ~0u),
-    Plain(TargetPicture),
+    Picture(TargetPicture),
     List(PictureTypeRequest, 0, 0, {0, 1, 2, 3, 4}),
     Flag(ForceHeaders, 0, false),
     Flag(PictureFlagB, 0, false),
@@ -147,7 +147,7 @@ constexpr PropertyRow kRows[] = {
     List(AuxiliaryMode, 0, 0, {0, 1}),
     Plain(TargetBuffer),
     List(Kind10BufferFlag, 0, 0, {0, 1}),
-    Plain(SecondInput),
+    Picture(SecondInput, SecondPictureMode),
     List(LongTermRefMode, kStatic, 0, {0, 1}),
 };
 // clang-format on
@@ -155,6 +155,6 @@ constexpr PropertyRow kRows[] = {
 }  // namespace
 
 const PropertyTable kHevcPropertyTable = {
-    .rows = kRows, .layerIndex = LayerIndex, .feedback = {{100, 107}}};
+    .rows = kRows, .width = PictureWidth, .height = PictureHeight, .layerIndex = LayerIndex, .feedback = {{100, 107}}};
 
 }  // namespace roz

@@ -39,6 +39,8 @@ enum PropertyFlags : u32 {
   kReadOnly = 0x4   // holds the capability word
 };
 
+inline constexpr XepPropertyId kNoProperty = ~0u;
+
 // One property. Of rows with the same id, the first whose condition is met counts.
 struct PropertyRow {
   enum Kind : u8 { kRange, kList, kPlain };
@@ -53,6 +55,8 @@ struct PropertyRow {
   u32 valueCount = 0;
   u32 condition = 0;
   const LimitRule* rule = nullptr;
+  bool isPicture = false;
+  XepPropertyId reduction = kNoProperty;  // of a picture
 
   constexpr PropertyRow If(u32 met) const {
     PropertyRow row = *this;
@@ -95,11 +99,19 @@ constexpr PropertyRow Plain(XepPropertyId id) {
   return {.id = id, .kind = PropertyRow::kPlain, .type = ValueType::Resource};
 }
 
-inline constexpr XepPropertyId kNoProperty = ~0u;
+// The same of a picture that the GPU reads or writes. It is as large as the session's pictures, or
+// smaller by the factor that another property holds.
+constexpr PropertyRow Picture(XepPropertyId id, XepPropertyId reduction = kNoProperty) {
+  PropertyRow row = Plain(id);
+  row.isPicture = true;
+  row.reduction = reduction;
+  return row;
+}
 
 // The properties of one type of session.
 struct PropertyTable {
   std::span<const PropertyRow> rows;
+  XepPropertyId width = kNoProperty, height = kNoProperty;  // of the session's pictures
   XepPropertyId layerIndex = kNoProperty;  // its value chooses the layer that the others speak of
 
   // Ids of results that whoever holds the session answers itself.

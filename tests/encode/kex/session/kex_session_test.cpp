@@ -159,6 +159,10 @@ TEST_F(KexSessionTest, PicturesThatTheSessionCannotTake) {
                           Case{"copy", {.copyInput = true}}}) {
     EXPECT_EQ(Encode(row.params), kResultFailed) << row.name;
   }
+  const KexPictureParams usual;
+  VideoResource* const small = CreateBuffer(ResourceFormat::NV12);
+  const KexPictureItems items = {.params = &usual, .input = input, .reconstructed = small};
+  EXPECT_EQ(session->EncodePicture(&device, items, &taskId), kResultFailed);
   // Their buffers are free again: there are 256 of them.
   for (u32 i = 0; i < 300; ++i) EXPECT_EQ(Encode({.structure = 0}), kResultFailed);
   EXPECT_EQ(Encode(), kResultOk);
