@@ -45,14 +45,15 @@ ResourceUse::~ResourceUse() {
   }
 }
 
-EncoderCopy::EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* from)
+EncoderCopy::EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull)
     : device_(device),
       writer_(*device->GetWriter(kEngineMain)),
-      resources_{{.resource = from, .arraySlice = 1, .read = true},
+      resources_{{.resource = fromOrNull, .arraySlice = 1, .read = true},
                  {.resource = to, .arraySlice = 1}},
       isProtected_(to->protectedContent) {
   if (isProtected_) writer_.context->SetProtectedMode(true);
-  use_.emplace(device, *writer_.context, resources_);
+  const std::span resources(resources_);
+  use_.emplace(device, *writer_.context, resources.subspan(fromOrNull == nullptr ? 1 : 0));
 }
 
 EncoderCopy::~EncoderCopy() {

@@ -28,11 +28,12 @@ class ResourceUse {
   bool hasAccess_ = false;  // the host granted it, and must hear of the end
 };
 
-// Stands around the main engine's copy of an application's picture into one of an encoder's own.
+// Stands around the main engine's work on a picture of an encoder's own: a copy of an application's
+// picture, or none.
 // The encoder's engine then waits for the copy like for any other user.
 class EncoderCopy {
  public:
-  EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* from);
+  EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull = nullptr);
   ~EncoderCopy();  // hands the work over
 
  private:

@@ -69,7 +69,7 @@ TEST_F(KexGpuBufferTest, TheSameSurfaceServesOneCopyAfterTheOther) {
   // Protected content needs memory of its own kind.
   buffer->Recycle();
   EXPECT_EQ(buffer->BindPicture(&device, source, {.protectedCopy = true}), kResultOk);
-  EXPECT_TRUE(static_cast<FakeResource*>(buffer->picture)->desc.flags & kCreateProtected);
+  EXPECT_TRUE(static_cast<FakeResource*>(buffer->picture.Get())->desc.flags & kCreateProtected);
 }
 
 TEST_F(KexGpuBufferTest, FieldsAreEveryOtherRow) {
