@@ -204,14 +204,14 @@ TEST(EncoderHosts, PicturesThatWaitMayGo) {
       std::vector<u32> ids, read;
       for (u32 i = 0; i < kPictures; ++i) ids.push_back(application.Submit());
       EXPECT_LT(application.block->tasks.size(), kPictures);
-      application.road->RemovePicture(application.road->picture);
+      application.road->RemovePicture(application.road->pictures[0]);
 
       for (u32 i = 0; i < 2 * kPictures; ++i) {
         application.block->AnswerOldest();
         if (const u32 id = application.ReadPicture()) read.push_back(id);
       }
       EXPECT_EQ(read, ids);
-      application.road->picture = application.road->AddPicture();
+      application.road->pictures = {application.road->AddPicture()};
       application.block->answersAtOnce = true;
       const u32 next = application.Submit();
       EXPECT_EQ(application.ReadPicture(), next);

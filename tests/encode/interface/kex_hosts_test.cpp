@@ -3,6 +3,7 @@
 #include <random>
 #include <vector>
 
+#include "core/device/kex_encode_options.h"
 #include "encode/interface/encode_interface_factory.h"
 #include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
@@ -22,7 +23,10 @@ struct KexApplication {
       : road(MakeEncoderRoad(variant, isDx11)), firmware(road->GetMemory()) {
     for (const EngineKind engine :
          {kEngineKex, kEngineKexSecond, kEngineKexDisplay, kEngineKexDual}) {
-      road->GetGpu().SetHandler(engine, std::ref(firmware));
+      road->GetGpu().SetHandler(engine, [this](std::span<const u32> words) {
+        if (isHeld) return void(held.emplace_back(words.begin(), words.end()));
+        firmware(words);
+      });
     }
     constexpr u32 kType = 101;
     EXPECT_TRUE(road->Open(kType));
@@ -74,15 +78,38 @@ struct KexApplication {
     const u32 items[] = {1, At(parameters.data()), 2, 0};
     return Run(13, {2, At(items)});
   }
+  // The picture needs no copy, and the encoder writes what decoders will see into the second one.
+  u32 EncodeInPlace() {
+    const Words parameters = {0, 0x40, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0};
+    const u32 items[] = {1, At(parameters.data()), 2, 0, 5, 0};
+    return Run(13, {3, At(items)});
+  }
   u32 CountOutputs(Kind kind) {
-    u32 records[16][14] = {};
-    for (auto& record : records) record[0] = kind == kDisplay ? 56 : 40;
+    const u32 words = kind == kDisplay ? 14 : 10;
+    for (u32 i = 0; i < 16; ++i) records[i * words] = words * 4;
     output[3] = At(records);
     return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
   }
 
+  // How many there were.
+  u32 ReleaseOutputs() {
+    u32 count = 0;
+    while (const u32 more = CountOutputs(kFull)) {
+      count += more;
+      EXPECT_EQ(Run(16, {records[(more - 1) * 10 + 2]}), kEncodeOk);
+    }
+    return count;
+  }
+  void LetGo() {
+    isHeld = false;
+    for (const Words& words : std::exchange(held, {})) firmware(words);
+  }
+
   std::unique_ptr<EncoderRoad> road;
   KexFirmware firmware;
+  bool isHeld = false;  // what comes for the firmware
+  std::vector<Words> held;
+  u32 records[16 * 14] = {};
   u32 session = 0, handle = 0;
   u32 output[80] = {};
   ChangedCalls changes{{}};
@@ -126,6 +153,32 @@ TEST(KexHosts, SessionsCanBeClosedAtAnyMoment) {
       if (below(3) != 0) {  // the interface closes what the application forgets
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
+    }
+  }
+}
+
+// Some applications destroy what they still use. The pictures behind refer to it.
+TEST(KexHosts, PicturesThatWaitMayGo) {
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      SCOPED_TRACE(testing::Message() << u32(variant) << (isDx11 ? ", 11" : ", 9"));
+      KexApplication application(variant, isDx11);
+      EncoderRoad& road = *application.road;
+      road.GetDevice()->kexEncodeOptions->enableYuvCopy = false;
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      road.pictures.push_back(road.AddPicture());
+      application.isHeld = true;
+      u32 count = 0;
+      while (application.EncodeInPlace() == kEncodeOk) ++count;
+      EXPECT_GT(count, application.held.size());
+      for (const u32 picture : road.pictures) road.RemovePicture(picture);
+      road.pictures.clear();
+      application.LetGo();
+      EXPECT_EQ(application.ReleaseOutputs(), count);
+
+      road.pictures = {road.AddPicture()};
+      EXPECT_EQ(application.Encode(), kEncodeOk);
+      EXPECT_EQ(application.ReleaseOutputs(), 1u);
     }
   }
 }
