@@ -81,6 +81,7 @@ struct Application {
     constexpr u32 kAnyVersion = 0x00FF0000;
     const CompletionCallback callback = {this, [](void* context) -> u32 {
                                            auto& self = *static_cast<Application*>(context);
+                                           if (self.react) self.react();
                                            const std::scoped_lock lock(self.mutex);
                                            ++self.doneCount;
                                            self.changed.notify_all();
@@ -117,6 +118,8 @@ struct Application {
   std::unique_ptr<EncoderRoad> road;
   std::unique_ptr<XepEncoderBlock> block;
   u32 session = 0;
+
+  std::function<void()> react;  // to a picture that is done
 
   std::mutex mutex;
   std::condition_variable changed;
@@ -181,6 +184,36 @@ TEST(EncoderHosts, SessionsCanBeClosedAtAnyMoment) {
         if (below(3) != 0) {
           EXPECT_EQ(application.Run(interface.destroy), kEncodeOk);
         }
+      }
+    }
+  }
+}
+
+// With the picture that they waited for applications are often done.
+TEST(EncoderHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
+  for (const Interface& interface : {kHevc, kH264}) {
+    for (const bool isDx11 : {false, true}) {
+      for (const bool isWhole : {false, true}) {
+        SCOPED_TRACE(testing::Message() << interface.type << (isDx11 ? ", 11, " : ", 9, ")
+                                        << (isWhole ? "interface" : "session"));
+        Application application(interface, isDx11);
+        std::mutex turn;  // the runtime lets one thread in at a time
+        application.react = [&] {
+          const std::scoped_lock lock(turn);
+          if (isWhole) return application.road->CloseInterface();
+          EXPECT_EQ(application.Run(interface.destroy), kEncodeOk);
+        };
+        ASSERT_TRUE(application.Start(true));
+        {
+          const std::scoped_lock lock(turn);
+          application.Submit();
+        }
+        ASSERT_TRUE(application.WaitUntilDone(1, 10'000));
+        if (isWhole) continue;
+        EXPECT_EQ(application.Run(interface.destroy), kEncodeBadArgument);
+        ASSERT_TRUE(application.Start(false));
+        const u32 id = application.Submit();
+        EXPECT_EQ(application.ReadPicture(), id);
       }
     }
   }

@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <functional>
+#include <mutex>
 #include <random>
 #include <vector>
 
 #include "core/device/kex_encode_options.h"
+#include "core/os/os_event.h"
 #include "encode/interface/encode_interface_factory.h"
 #include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
@@ -30,8 +32,8 @@ struct KexApplication {
     }
     constexpr u32 kType = 101;
     EXPECT_TRUE(road->Open(kType));
-    EXPECT_EQ(Run(1, {0x120003}), kEncodeOk);
     EXPECT_EQ(Run(49, {0x60000}), kEncodeOk);
+    EXPECT_EQ(Run(1, {0x120003}), kEncodeOk);
   }
   ~KexApplication() {
     road->Close();
@@ -61,8 +63,19 @@ struct KexApplication {
     Words full(23), layers(19);
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 5}, full.begin());
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 1, 8, 9, 5}, layers.begin());
-    const Words stream = {
-        0, 0, kind == kFull ? 1u : 3u, At(kind == kFull ? &full[0] : &layers[0]), 0, 0, 0, 0};
+    void (*const notify)(KexApplication*) = [](KexApplication* self) {
+      self->react();
+      self->hasReacted.Set();
+    };
+    const u32 notification[] = {0, 0, At(this), reinterpret_cast<u32>(notify)};
+    const Words stream = {0,
+                          react != nullptr,
+                          kind == kFull ? 1u : 3u,
+                          At(kind == kFull ? &full[0] : &layers[0]),
+                          0,
+                          react != nullptr ? At(notification) : 0,
+                          0,
+                          0};
     Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
     for (Words* const settings : {&full, &layers, &display}) Change(*settings, 2);
     const u32 status = kind == kDisplay ? Send({50, 0, 1, At(display.data()), 0})
@@ -113,6 +126,8 @@ struct KexApplication {
   u32 session = 0, handle = 0;
   u32 output[80] = {};
   ChangedCalls changes{{}};
+  std::function<void()> react;  // to a picture that is done; on another thread
+  OsEvent hasReacted{false};
 };
 
 TEST(KexHosts, SessionsRunOnBothApis) {
@@ -153,6 +168,30 @@ TEST(KexHosts, SessionsCanBeClosedAtAnyMoment) {
       if (below(3) != 0) {  // the interface closes what the application forgets
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
+    }
+  }
+}
+
+TEST(KexHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
+  for (const bool isDx11 : {false, true}) {
+    for (const bool isWhole : {false, true}) {
+      KexApplication application(GpuVariant::k125a, isDx11);
+      std::mutex turn;  // the runtime lets one thread in at a time
+      application.react = [&] {
+        const std::scoped_lock lock(turn);
+        if (isWhole) return application.road->CloseInterface();
+        EXPECT_EQ(application.Destroy(kFull), kEncodeOk);
+      };
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      {
+        const std::scoped_lock lock(turn);
+        ASSERT_EQ(application.Encode(), kEncodeOk);
+      }
+      ASSERT_TRUE(application.hasReacted.Wait(10'000));
+      if (isWhole) continue;
+      application.react = nullptr;
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      EXPECT_EQ(application.Encode(), kEncodeOk);
     }
   }
 }
