@@ -36,6 +36,10 @@ class EncoderCopy {
   EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull = nullptr);
   ~EncoderCopy();  // hands the work over
 
+  // RGB becomes the YUV that decoders expect of a picture of the source's size: the encoder's own
+  // may be padded, or a field.
+  Result Copy(const FloatRect& toRect, const FloatRect& fromRect, u32 blitFlags = 0) const;
+
  private:
   VideoDevice* const device_;
   CommandWriter& writer_;

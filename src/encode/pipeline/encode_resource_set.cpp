@@ -43,10 +43,9 @@ Result EncodeResourceSet::Process(VideoDevice* device, PictureRequest* request) 
 
 Result EncodeResourceSet::CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
   if (device->surfaceBlitter == nullptr) return kResultFailed;
-  const FloatRect rect = FloatRect::FromSize(std::min(to->width, from->width),
-                                             std::min(to->height, from->height));
-  const EncoderCopy copy(device, to, from);
-  return device->surfaceBlitter->BltWithFormats(device, to, from, &rect, &rect);
+  const FloatRect rect =
+      FloatRect::FromSize(std::min(to->width, from->width), std::min(to->height, from->height));
+  return EncoderCopy(device, to, from).Copy(rect, rect);
 }
 
 Result EncodeResourceSet::WriteConfiguration(XepFirmwareInterface& packages) const {

@@ -238,6 +238,7 @@ TEST(EncoderHosts, PicturesThatWaitMayGo) {
       for (u32 i = 0; i < kPictures; ++i) ids.push_back(application.Submit());
       EXPECT_LT(application.block->tasks.size(), kPictures);
       application.road->RemovePicture(application.road->pictures[0]);
+      application.road->pictures.clear();
 
       for (u32 i = 0; i < 2 * kPictures; ++i) {
         application.block->AnswerOldest();

@@ -194,11 +194,10 @@ Result KexGpuBuffer::CopyPicture(VideoDevice* device, VideoResource* source,
   {
     const EncoderCopy work(device, copy, source);
     if (binding.structure == 1) {
-      result = blitter->BltWithFormats(device, copy, source, &frame, &frame);
+      result = work.Copy(frame, frame);
     } else if (source->IsRgbFormat()) {
       // It has no fields to take one from: the whole picture is made smaller.
-      const BlitParams params{.flags = kBlitFilter};
-      result = blitter->BltWithFormats(device, copy, source, &field, &frame, params);
+      result = work.Copy(field, frame, kBlitFilter);
     } else {
       SurfacePlanes* const from = source->GetPlaneSet(PlaneSetKind(binding.structure - 1));
       result = blitter->CopyRect(device, copy->GetPlaneSet(kFrame), from, &field, &field);
