@@ -222,6 +222,36 @@ TEST(KexHosts, PicturesThatWaitMayGo) {
   }
 }
 
+TEST(KexHosts, ResourcesMayGoAtAnyMoment) {
+  std::mt19937 random(27);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      for (const bool copiesPictures : {false, true}) {
+        KexApplication application(variant, isDx11);
+        EncoderRoad& road = *application.road;
+        road.GetDevice()->kexEncodeOptions->enableYuvCopy = copiesPictures;
+        road.pictures.push_back(road.AddPicture());
+        ASSERT_EQ(application.Create(kFull), kEncodeOk);
+        for (u32 round = 0; round < 40; ++round) {
+          application.isHeld = below(2) == 0;
+          for (u32 step = below(12); step > 0; --step) {
+            if (below(4) == 0) application.CountOutputs(kFull);
+            application.EncodeInPlace();
+            if (below(2) != 0) continue;
+            u32& picture = road.pictures[below(2)];
+            road.RemovePicture(std::exchange(picture, road.AddPicture()));
+          }
+          application.LetGo();
+          application.ReleaseOutputs();
+          ASSERT_EQ(application.EncodeInPlace(), kEncodeOk);
+          EXPECT_EQ(application.ReleaseOutputs(), 1u);
+        }
+      }
+    }
+  }
+}
+
 // Whatever an application asks for, the next session encodes.
 TEST(KexHosts, ChangedSettingsDoNoHarm) {
   constexpr u32 kRuns = 60;

@@ -140,7 +140,7 @@ bool KexEncodeTaskWriter::FillPackage(const KexEncodeTaskParams& params,
   package->endOfStream = picture.endOfStream;
   package->protectedInput = picture.protectedInput;
 
-  if (!picture.input->DescribePicture(*device_, package)) return false;
+  if (!picture.input->DescribePicture(device_, package)) return false;
   package->disableTwoPipeMode = picture.disableTwoPipe || picture.copyInput;
   package->disableMbOffloading = picture.disableMbOffloading || picture.copyInput;
 

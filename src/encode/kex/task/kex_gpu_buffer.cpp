@@ -231,13 +231,14 @@ Result KexGpuBuffer::UsePlanes(VideoResource* from, PlaneSetKind kind) {
   return kResultOk;
 }
 
-bool KexGpuBuffer::DescribePicture(const VideoDevice& device, KexEncodePackage* package) const {
+bool KexGpuBuffer::DescribePicture(VideoDevice* device, KexEncodePackage* package) {
+  if (picture.IsLost() && ReplaceLostPicture(device) != kResultOk) return false;
   package->inputFrameYPitch = chromaRow;
   package->inputLumaPitch = lumaPitch;
   package->inputChromaPitch = chromaPitch;
   package->inputAddrMode = package->inputArrayMode = 0;
   package->inputTileConfig = 0;
-  if (device.kexEncodeOptions->takesSwizzleModes) {
+  if (device->kexEncodeOptions->takesSwizzleModes) {
     package->inputArrayMode = u8(swizzleMode);
     return IsKexSwizzleMode(swizzleMode);
   }

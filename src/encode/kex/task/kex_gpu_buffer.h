@@ -66,12 +66,9 @@ class KexGpuBuffer : public RootObject {
   Result Initialize(VideoDevice* device, u32 width, u32 height, bool fieldMode);
 
   Result BindPicture(VideoDevice* device, VideoResource* source, const KexPictureBinding& binding);
-  // Tells the firmware how it lies. False: the encoder can't read it.
-  bool DescribePicture(const VideoDevice& device, KexEncodePackage* package) const;
-
-  // The application may destroy its picture before it is encoded. Another one takes its place,
-  // since later pictures refer to it.
-  Result ReplaceLostPicture(VideoDevice* device);
+  // Tells the firmware how it lies. The application may have destroyed it since: another one takes
+  // its place, for later pictures refer to it. False: the encoder can't read it.
+  bool DescribePicture(VideoDevice* device, KexEncodePackage* package);
   bool IsRgbPicture() const { return picture != nullptr && picture->IsRgbFormat(); }
 
   Result SetMap(const KexMacroblockMap& map);
@@ -98,6 +95,7 @@ class KexGpuBuffer : public RootObject {
                  const KexPictureBinding& binding) const;
   Result CopyPicture(VideoDevice* device, VideoResource* source, const KexPictureBinding& binding);
   Result UsePlanes(VideoResource* from, PlaneSetKind kind);
+  Result ReplaceLostPicture(VideoDevice* device);
 
   KexSubmitBatch &copies_, &maps_;
   u32 width_ = 0, height_ = 0, macroblocks_ = 0;

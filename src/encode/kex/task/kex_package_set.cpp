@@ -145,11 +145,12 @@ Result KexPackageSet::ReplaceLost(VideoDevice* device) {
   }
   KexGpuBuffer* const input = Has(kKexSlotInput) ? packages_[kKexSlotInput].input : nullptr;
   if (input == nullptr || !input->picture.IsLost()) return kResultOk;
-  const Result result = input->ReplaceLostPicture(device);
-  if (result != kResultOk || !Has(kKexSlotEncode)) return result;
+  KexEncodePackage unused;
   auto* const package =
-      reinterpret_cast<KexEncodePackage*>(payloads_ + GetPlaces()[kKexSlotEncode]);
-  return input->DescribePicture(*device, package) ? kResultOk : kResultFailed;
+      Has(kKexSlotEncode)
+          ? reinterpret_cast<KexEncodePackage*>(payloads_ + GetPlaces()[kKexSlotEncode])
+          : &unused;
+  return input->DescribePicture(device, package) ? kResultOk : kResultFailed;
 }
 
 Result KexPackageSet::SubmitPackages(VideoDevice* device) {
