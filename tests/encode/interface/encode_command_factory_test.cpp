@@ -176,10 +176,10 @@ TEST_F(EncodeCommandTest, RefusesWhatItCannotEncode) {
   pictures[2]->format = ResourceFormat::NV12Stacked;  // no frame
   EXPECT_EQ(SubmitPicture(session), kEncodeNotSupported);
   pictures[2]->format = ResourceFormat::NV12;
-  for (u32 i = 0; i < 2; ++i) {  // the engine reads 640 x 480 of them
-    pictures[i]->height = 464;
+  for (VideoResource* const picture : pictures) {  // the engine uses 640 x 480 of them
+    picture->height = 464;
     EXPECT_EQ(SubmitPicture(session), kEncodeNotSupported);
-    pictures[i]->height = 1000;
+    picture->height = 1000;
   }
   EXPECT_EQ(device.submissions.size(), before);
 

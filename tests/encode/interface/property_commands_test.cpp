@@ -253,7 +253,6 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
     u32 type, property;
     u32 width, height;
     bool isGood;
-    u32 secondPictureMode = 1;
   };
   constexpr u32 kLegacyInput = LegacyHevcProperty::InputPicture;
   constexpr u32 kThirdSecond = AnalysisProperty::SecondPictureResource;
@@ -264,7 +263,6 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
                         {kH264, H264Property::InputPictureResource, 16, 16, false},
                         {kH264, H264Property::TargetPicture, 4096, 2160, true},
                         {kH264, H264Property::SecondInput, 960, 544, false},
-                        {kH264, H264Property::SecondInput, 960, 544, true, 2},
                         {kLegacyHevc, kLegacyInput, 1280, 720, false},
                         {kLegacyHevc, kLegacyInput, 1920, 1080, true},
                         {kLegacyHevc, LegacyHevcProperty::TargetPicture, 64, 64, false},
@@ -274,9 +272,6 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
     SCOPED_TRACE(testing::Message() << c.type << ", " << c.property << ": " << c.width);
     Encoder encoder(c.type);
     ASSERT_EQ(encoder.Create(), kEncodeOk);
-    if (c.type == kH264) {
-      encoder.Set(H264Property::SecondPictureMode, ValueType::Unsigned, c.secondPictureMode);
-    }
     ASSERT_EQ(encoder.SetState(1), kEncodeOk);
     const u32 input = c.type == kHevc         ? u32(HevcProperty::InputPictureResource)
                       : c.type == kH264       ? u32(H264Property::InputPictureResource)

@@ -34,12 +34,11 @@ PropertyOptions GetH264PropertyOptions(const XepEncodeOptions&, bool modeFlag);
 PropertyOptions GetHevcPropertyOptions(const XepEncodeOptions&);
 
 enum PropertyFlags : u32 {
-  kStatic = 0x1,    // can be set only while the session is being configured
-  kPerLayer = 0x2,  // has a value for each temporal layer
-  kReadOnly = 0x4   // holds the capability word
+  kStatic = 0x1,       // can be set only while the session is being configured
+  kPerLayer = 0x2,     // has a value for each temporal layer
+  kReadOnly = 0x4,     // holds the capability word
+  kWholePicture = 0x8  // names one, which the GPU reads or writes in the session's size
 };
-
-inline constexpr XepPropertyId kNoProperty = ~0u;
 
 // One property. Of rows with the same id, the first whose condition is met counts.
 struct PropertyRow {
@@ -55,8 +54,6 @@ struct PropertyRow {
   u32 valueCount = 0;
   u32 condition = 0;
   const LimitRule* rule = nullptr;
-  bool isPicture = false;
-  XepPropertyId reduction = kNoProperty;  // of a picture
 
   constexpr PropertyRow If(u32 met) const {
     PropertyRow row = *this;
@@ -95,18 +92,11 @@ constexpr PropertyRow Flag(XepPropertyId id, u32 flags, bool initial,
 }
 
 // A resource of the application, which it can set and nobody can read.
-constexpr PropertyRow Plain(XepPropertyId id) {
-  return {.id = id, .kind = PropertyRow::kPlain, .type = ValueType::Resource};
+constexpr PropertyRow Plain(XepPropertyId id, u32 flags = 0) {
+  return {.id = id, .kind = PropertyRow::kPlain, .type = ValueType::Resource, .flags = flags};
 }
 
-// The same of a picture that the GPU reads or writes. It is as large as the session's pictures, or
-// smaller by the factor that another property holds.
-constexpr PropertyRow Picture(XepPropertyId id, XepPropertyId reduction = kNoProperty) {
-  PropertyRow row = Plain(id);
-  row.isPicture = true;
-  row.reduction = reduction;
-  return row;
-}
+inline constexpr XepPropertyId kNoProperty = ~0u;
 
 // The properties of one type of session.
 struct PropertyTable {

@@ -84,12 +84,9 @@ bool XepSession::HasWholePictures() const {
   };
   for (const PropertyRow& row : table_.rows) {
     const auto* const picture =
-        row.isPicture ? reinterpret_cast<const VideoResource*>(read(row.id)) : nullptr;
+        row.flags & kWholePicture ? reinterpret_cast<const VideoResource*>(read(row.id)) : nullptr;
     if (picture == nullptr) continue;
-    const u32 reduction = std::max(read(row.reduction), 1u);
-    if (!HoldsPicture(*picture, read(table_.width) / reduction, read(table_.height) / reduction)) {
-      return false;
-    }
+    if (!HoldsPicture(*picture, read(table_.width), read(table_.height))) return false;
   }
   return true;
 }
