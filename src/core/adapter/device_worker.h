@@ -63,7 +63,7 @@ class DeviceWorker : public NotificationReceiver {
   OsMutex mutex_;
   std::vector<WaitingEvent> waiting_;  // the newest of each device and kind
   bool powerFlag_ = false;
-  std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event
+  std::atomic<u32> powerPolicy_ = 0;  // 0: nobody has told any
 };
 
 // count, then kinds
