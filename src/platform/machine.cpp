@@ -21,8 +21,21 @@
 #include "platform/settings_text.h"
 #include "platform/shared_names.h"
 
+#ifdef BRINGS_CPP_RUNTIME
+namespace __gnu_cxx {
+void __freeres();
+}
+#endif
+
 namespace roz::os {
 namespace {
+
+#ifdef BRINGS_CPP_RUNTIME
+// The library's own C++ runtime sets memory aside for errors, which would stay with each unloading.
+struct Unloading {
+  ~Unloading() { __gnu_cxx::__freeres(); }
+} unloading;
+#endif
 
 constexpr char kSystemFolder[] = "C:\\Windows\\System32\\";
 constexpr char kSettingsFile[] = "settings.reg";
