@@ -42,9 +42,10 @@ constexpr char kSettingsFile[] = "settings.reg";
 
 // The administrator's folder, or another one to try things out. Programs with raised rights don't
 // listen to who started them.
-std::string GetSettingsFolder() {
+GuardedFolder GetSettingsFolder() {
   const char* const chosen = secure_getenv("ROZVIDEO_SETTINGS");
-  return chosen != nullptr && *chosen != 0 ? chosen : "/etc/rozvideo";
+  if (chosen != nullptr && *chosen != 0) return {chosen};
+  return {"/etc/rozvideo", true};
 }
 
 std::string GetHome() {
@@ -140,7 +141,7 @@ void* LoadLibrary(const char* name) {
   const i32 file = OpenGuarded(GetSettingsFolder(), name, O_RDONLY);
   if (file < 0) return nullptr;
   close(file);
-  return dlopen((GetSettingsFolder() + "/" + name).c_str(), RTLD_NOW | RTLD_LOCAL);
+  return dlopen((GetSettingsFolder().path + "/" + name).c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 
 void* FindFunction(void* library, const char* name) { return dlsym(library, name); }
@@ -150,19 +151,26 @@ void FreeLibrary(void* library) { dlclose(library); }
 // --- Settings
 
 bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values) {
-  const std::string folder = GetSettingsFolder();
+  const GuardedFolder folder = GetSettingsFolder();
   const std::string text = ReadGuardedFile(folder, kSettingsFile);
-  if (errno != 0 && errno != ENOENT) {
-    syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", folder.c_str(), kSettingsFile);
+  const char* const place = folder.path.c_str();
+  values->clear();
+  if (errno != 0) {
+    const bool isUsual = errno == ENOENT && folder.isSystems;
+    if (!isUsual) syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", place, kSettingsFile);
+    return false;
   }
   std::vector<u32> malformed;
-  values->clear();
   const bool isFound = ReadSettingsKey(text, path, values, &malformed);
+  // Programs have their keys elsewhere.
+  if (!isFound && std::strncmp(path, "SYSTEM", 6) == 0) {
+    syslog(LOG_WARNING, "rozvideo: %s/%s has no key [HKEY_LOCAL_MACHINE\\%s]", place, kSettingsFile,
+           path);
+  }
   constexpr size_t kMostReports = 10;
   if (malformed.size() > kMostReports) malformed.resize(kMostReports);
   for (const u32 line : malformed) {
-    syslog(LOG_WARNING, "rozvideo: %s/%s: line %u is malformed", folder.c_str(), kSettingsFile,
-           line);
+    syslog(LOG_WARNING, "rozvideo: %s/%s: line %u is malformed", place, kSettingsFile, line);
   }
   return isFound;
 }
