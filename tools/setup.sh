@@ -12,15 +12,20 @@ missing_packages() {
   done
 }
 
+# shellcheck disable=SC2086
 install_packages() {
   local missing as_root=""
   missing=$(missing_packages "$@")
   [ -n "$missing" ] || return 0
   [ "$(id -u)" = 0 ] || as_root=sudo
+  if ! $as_root true; then
+    echo "Packages are missing that only the administrator can install:" $missing >&2
+    exit 1
+  fi
   $as_root dpkg --add-architecture i386
   $as_root apt-get update -qq
-  # shellcheck disable=SC2086
-  DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends $missing >/dev/null
+  $as_root env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
 # Each compilation reads the compiled standard headers; ccache need not look at them each time.

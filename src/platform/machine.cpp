@@ -154,16 +154,19 @@ bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values) {
   const GuardedFolder folder = GetSettingsFolder();
   const std::string text = ReadGuardedFile(folder, kSettingsFile);
   const char* const place = folder.path.c_str();
+  // Only the adapter's key must be there; programs have theirs elsewhere.
+  const bool isAdapters = std::strncmp(path, "SYSTEM", 6) == 0;
   values->clear();
   if (errno != 0) {
     const bool isUsual = errno == ENOENT && folder.isSystems;
-    if (!isUsual) syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", place, kSettingsFile);
+    if (isAdapters && !isUsual) {
+      syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", place, kSettingsFile);
+    }
     return false;
   }
   std::vector<u32> malformed;
   const bool isFound = ReadSettingsKey(text, path, values, &malformed);
-  // Programs have their keys elsewhere.
-  if (!isFound && std::strncmp(path, "SYSTEM", 6) == 0) {
+  if (isAdapters && !isFound) {
     syslog(LOG_WARNING, "rozvideo: %s/%s has no key [HKEY_LOCAL_MACHINE\\%s]", place, kSettingsFile,
            path);
   }
