@@ -77,8 +77,8 @@ bool EngineStateSetter::Postpone(VideoDevice* device, u32 state, u32 delaySecond
   if (timer_ == nullptr) {
     timer_ = CreateTimer(OnTimer, this, dueMs, true);
     if (timer_ == nullptr) return false;
-  } else {
-    ChangeTimer(timer_, dueMs);
+  } else if (!ChangeTimer(timer_, dueMs)) {
+    return false;
   }
   pendingTarget_ = device;
   pendingState_ = state;
