@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/adapter/engine_state_setter.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
@@ -274,6 +275,25 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
   const NoMoreThreads limit;
   EXPECT_EQ(power.RequestState(&device, 0x18004, 0, false), 1u);
   EXPECT_EQ(power.GetState(), 0x18004u) << "at once where no thread can later";
+}
+
+TEST_F(AdapterTest, TellsWhatTheDriverKeepsForAState) {
+  constexpr u32 kQueryState = 0x00C00028;
+  Answer(kQueryState, {{2, 11}, {3, 12}, {7, 16}});
+  EscapeEngineStateSetter setter;
+  u32 mask = 99;
+  Values values(6);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultOk);
+  EXPECT_EQ(values, (Values{11, 12, 0, 0, 0, 16}));
+  EXPECT_EQ(mask, 0x3Fu);
+
+  Answer(kQueryState, {}, 1);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultFailed);
+  EXPECT_EQ(mask, 0u);
+  mask = 99;
+  EXPECT_EQ(PassiveEngineStateSetter().QueryStateInfo(&device, 0x10002, values.data(), &mask),
+            kResultOk);
+  EXPECT_EQ(mask, 0u) << "such a driver tells nothing";
 }
 
 TEST_F(AdapterTest, LeavesEngineStatesToADriverThatManagesThem) {
