@@ -250,6 +250,7 @@ void DeviceWorker::StoreDisplays(const void* data) {
 }
 
 void DeviceWorker::StorePowerPolicy(VideoDevice* device, const u32* words) {
+  engineState_ = words[0];
   powerPolicy_ = words[4];
   device->shell->enginePower->SetActiveOverride(powerPolicy_);
 }

@@ -66,7 +66,7 @@ class DeviceWorker : public NotificationReceiver {
   OsMutex mutex_;
   std::vector<WaitingEvent> waiting_;  // the newest of each device and kind
   bool powerFlag_ = false;
-  std::atomic<u32> powerPolicy_ = 0;  // 0: nobody has told any
+  std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event
 };
 
 // count, then kinds
