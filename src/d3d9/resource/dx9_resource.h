@@ -16,14 +16,12 @@ class Dx9Resource : public VideoResource, public AllocationHandles {
 
   const u32 hostResource, subResource;
   VideoResource* pairedResource = nullptr;  // stands in for this one, not owned
-  std::unique_ptr<FencePair> fencePair;     // from EnsureFencePair on
+  ResourceUsers users;
 
   Result SetupPlanes(VideoDevice* device) override;
   Result Lock(VideoDevice* device, u32 flags) override;
   Result Unlock(VideoDevice* device) override;
-  void ReleaseResources(VideoDevice* device) override;
 
-  Result EnsureFencePair(VideoDevice* device) override;
   void BeginAccess(VideoDevice* device) override;
   void EndAccess(VideoDevice* device) override;
   void NotifyAccess(VideoDevice* device, u32 flags) override;
