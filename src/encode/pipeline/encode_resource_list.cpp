@@ -15,10 +15,7 @@ VideoResource* CreateEncoderPicture(VideoDevice* device, const EncoderPicture& f
                                    .reserved = 1,
                                    .value = 256};
   VideoResource* picture = nullptr;
-  if (device->CreateResource(&picture, form.width, form.height, form.format, desc) != kResultOk) {
-    return nullptr;
-  }
-  picture->EnsureFencePair(device);  // several engines use it
+  device->CreateResource(&picture, form.width, form.height, form.format, desc);
   return picture;
 }
 

@@ -98,6 +98,10 @@ struct Application {
     EXPECT_EQ(Run(interface.submit, {At(&id)}), kEncodeOk);
     return id;
   }
+  void AnswerOldest() {
+    road->FinishWork();
+    block->AnswerOldest();
+  }
   // Reads one whole picture; 0: it isn't there.
   u32 ReadPicture() {
     XepTypedValue id, isLast;
@@ -135,6 +139,7 @@ TEST(EncoderHosts, SessionsRunOnBothApis) {
       for (u32 i = 0; i < 3; ++i) {
         const u32 id = application.Submit();
         if (interface.firstOutput == 0) continue;
+        application.road->FinishWork();
         EXPECT_EQ(application.ReadPicture(), id);
       }
       EXPECT_EQ(application.SetState(0), kEncodeOk);
@@ -150,11 +155,11 @@ TEST(EncoderHosts, ApplicationsHearOfAPictureWhenItsOutputIsThere) {
     Application application(interface, false);
     application.block->answersAtOnce = false;
     ASSERT_TRUE(application.Start(true));
-    application.block->AnswerOldest();  // the start
+    application.AnswerOldest();  // the start
     for (u32 count = 1; count <= 5; ++count) {
       const u32 id = application.Submit();
       EXPECT_FALSE(application.WaitUntilDone(count, 5));
-      application.block->AnswerOldest();
+      application.AnswerOldest();
       ASSERT_TRUE(application.WaitUntilDone(count, 10'000));
       EXPECT_EQ(application.ReadPicture(), id);
     }
@@ -213,6 +218,7 @@ TEST(EncoderHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
         EXPECT_EQ(application.Run(interface.destroy), kEncodeBadArgument);
         ASSERT_TRUE(application.Start(false));
         const u32 id = application.Submit();
+        application.road->FinishWork();
         EXPECT_EQ(application.ReadPicture(), id);
       }
     }
@@ -236,18 +242,20 @@ TEST(EncoderHosts, PicturesThatWaitMayGo) {
       ++encoderCount;
       std::vector<u32> ids, read;
       for (u32 i = 0; i < kPictures; ++i) ids.push_back(application.Submit());
+      application.road->FinishWork();
       EXPECT_LT(application.block->tasks.size(), kPictures);
       application.road->RemovePicture(application.road->pictures[0]);
       application.road->pictures.clear();
 
       for (u32 i = 0; i < 2 * kPictures; ++i) {
-        application.block->AnswerOldest();
+        application.AnswerOldest();
         if (const u32 id = application.ReadPicture()) read.push_back(id);
       }
       EXPECT_EQ(read, ids);
       application.road->pictures = {application.road->AddPicture()};
       application.block->answersAtOnce = true;
       const u32 next = application.Submit();
+      application.road->FinishWork();
       EXPECT_EQ(application.ReadPicture(), next);
     }
     EXPECT_GT(encoderCount, 0u);
@@ -300,7 +308,7 @@ TEST(EncoderHosts, ResourcesMayGoAtAnyMoment) {
               if (interface.query != 0) application.Run(interface.query);
               break;
             case 3:
-              if (interface.query != 0) application.block->AnswerOldest();
+              if (interface.query != 0) application.AnswerOldest();
               break;
             default:
               set(interface.pictureProperty, picture);
@@ -313,7 +321,7 @@ TEST(EncoderHosts, ResourcesMayGoAtAnyMoment) {
         if (interface.type == kThird.type) set(others[0], pictures[1]);  // it compares the two
         ASSERT_EQ(application.Run(interface.submit, {application.At(&id)}), kEncodeOk);
         for (u32 i = 0; i < 200 && interface.query != 0; ++i) {
-          application.block->AnswerOldest();
+          application.AnswerOldest();
           if (application.ReadPicture() == id) id = 0;
         }
         EXPECT_EQ(id, 0u);
@@ -355,6 +363,7 @@ TEST(EncoderHosts, ChangedSettingsDoNoHarm) {
 
         ASSERT_TRUE(application.Start(false));
         const u32 id = application.Submit();
+        application.road->FinishWork();
         if (interface.firstOutput != 0) {
           ASSERT_EQ(application.ReadPicture(), id);
         }

@@ -107,13 +107,16 @@ struct KexApplication {
   // How many there were.
   u32 ReleaseOutputs() {
     u32 count = 0;
+    road->FinishWork();
     while (const u32 more = CountOutputs(kFull)) {
       count += more;
       EXPECT_EQ(Run(16, {records[(more - 1) * 10 + 2]}), kEncodeOk);
+      road->FinishWork();
     }
     return count;
   }
   void LetGo() {
+    road->FinishWork();
     isHeld = false;
     for (const Words& words : std::exchange(held, {})) firmware(words);
   }
@@ -139,10 +142,12 @@ TEST(KexHosts, SessionsRunOnBothApis) {
         ASSERT_EQ(application.Create(kind), kEncodeOk);
         if (kind == kDisplay) {
           ASSERT_EQ(application.Run(54), kEncodeOk);
+          application.road->FinishWork();
           application.firmware.EncodeDisplay();
         } else {
           ASSERT_EQ(application.Encode(), kEncodeOk);
         }
+        application.road->FinishWork();
         EXPECT_EQ(application.CountOutputs(kind), 1u);
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
@@ -209,6 +214,7 @@ TEST(KexHosts, PicturesThatWaitMayGo) {
       application.isHeld = true;
       u32 count = 0;
       while (application.EncodeInPlace() == kEncodeOk) ++count;
+      road.FinishWork();
       EXPECT_GT(count, application.held.size());
       for (const u32 picture : road.pictures) road.RemovePicture(picture);
       road.pictures.clear();
@@ -273,6 +279,7 @@ TEST(KexHosts, ChangedSettingsDoNoHarm) {
         }
         ASSERT_EQ(application.Create(kind), kEncodeOk);
         ASSERT_EQ(application.Encode(), kEncodeOk);
+        application.road->FinishWork();
         ASSERT_EQ(application.CountOutputs(kind), 1u);
         ASSERT_EQ(application.Destroy(kind), kEncodeOk);
       }

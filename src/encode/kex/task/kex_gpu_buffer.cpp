@@ -102,7 +102,6 @@ Result KexSubmitBatch::Create(VideoDevice* device, bool protectedContent, VideoR
     return kResultFailed;
   }
   shelf.all[shelf.count++] = surface;
-  surface->EnsureFencePair(device);
   constexpr u32 kBlack = 0x108080;
   if (device->surfaceBlitter != nullptr) device->surfaceBlitter->ColorFill(device, surface, kBlack);
   FinishWork(device);
