@@ -75,4 +75,11 @@ EncoderCopy::~EncoderCopy() {
   if (isProtected_) writer_.context->SetProtectedMode(false);
 }
 
+void FillWithBlack(VideoDevice* device, VideoResource* ownPicture) {
+  if (device->surfaceBlitter == nullptr) return;
+  constexpr u32 kBlackYuv = 0x108080;
+  const EncoderCopy work(device, ownPicture);
+  device->surfaceBlitter->ColorFill(device, ownPicture, ownPicture->IsRgbFormat() ? 0 : kBlackYuv);
+}
+
 }  // namespace roz

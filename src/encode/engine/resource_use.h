@@ -48,4 +48,6 @@ class EncoderCopy {
   std::optional<ResourceUse> use_;
 };
 
+void FillWithBlack(VideoDevice* device, VideoResource* ownPicture);
+
 }  // namespace roz

@@ -4,7 +4,6 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
-#include "core/video/surface_blitter.h"
 #include "encode/engine/resource_use.h"
 
 namespace roz {
@@ -16,11 +15,7 @@ void BlackPicture::Resemble(const VideoResource& picture) {
 VideoResource* BlackPicture::Get(VideoDevice* device) {
   if (picture_ != nullptr) return picture_;
   picture_ = CreateEncoderPicture(device, form_);
-  if (picture_ == nullptr || device->surfaceBlitter == nullptr) return picture_;
-
-  constexpr u32 kBlackYuv = 0x108080;
-  const EncoderCopy work(device, picture_);
-  device->surfaceBlitter->ColorFill(device, picture_, picture_->IsRgbFormat() ? 0 : kBlackYuv);
+  if (picture_ != nullptr) FillWithBlack(device, picture_);
   return picture_;
 }
 
