@@ -62,11 +62,15 @@ EncoderCopy::EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* 
 
 Result EncoderCopy::Copy(const FloatRect& toRect, const FloatRect& fromRect, u32 blitFlags) const {
   VideoResource *const from = resources_[0].resource, *const to = resources_[1].resource;
+  SurfaceBlitter& blitter = *device_->surfaceBlitter;
+  if (!from->IsRgbFormat()) {
+    return blitter.BltWithFormats(device_, to, from, &toRect, &fromRect, {.flags = blitFlags});
+  }
   const bool isSmall = IsSmallPicture(u32(fromRect.right), u32(fromRect.bottom));
   const ColorConversionMatrix toYuv(device_, isSmall ? kMatrixToBt601 : kMatrixToBt709, nullptr,
                                     false, false);
-  const BlitParams params{.flags = blitFlags, .matrix = from->IsRgbFormat() ? &toYuv : nullptr};
-  return device_->surfaceBlitter->BltWithFormats(device_, to, from, &toRect, &fromRect, params);
+  return blitter.BltWithFormats(device_, to, from, &toRect, &fromRect,
+                                {.flags = blitFlags, .matrix = &toYuv});
 }
 
 EncoderCopy::~EncoderCopy() {

@@ -28,9 +28,8 @@ class ResourceUse {
   bool hasAccess_ = false;  // the host granted it, and must hear of the end
 };
 
-// Stands around the main engine's work on a picture of an encoder's own: a copy of an application's
-// picture, or none.
-// The encoder's engine then waits for the copy like for any other user.
+// Stands around what the main engine draws into a picture of an encoder's own: the copy of an
+// application's, or a fill. The encoder's engine then waits for it like for any other user.
 class EncoderCopy {
  public:
   EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull = nullptr);
