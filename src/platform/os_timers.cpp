@@ -61,6 +61,7 @@ class TimerQueue {
       return;
     }
     timer->deleted = true;  // its thread erases it
+    timer->armed = false;   // which a forked process doesn't have
     if (wait && !thread_.IsCurrent()) {
       changed_.WaitUntil(lock, [&] { return running_ != timer; });
     }
