@@ -12,6 +12,12 @@
 
 namespace roz {
 
+// A piece of memory that work uses, by the host's number for it.
+struct MemoryUse {
+  u32 allocation = 0;
+  bool isWritten = false;
+};
+
 // The engines of a GPU as its hosts see them. Each context has a queue that runs in order, but late
 // and out of step with the others: work waits until somebody needs what it does, and then only
 // what that depends on runs before it. While a thread sleeps, all of them go on. Nothing here
@@ -34,9 +40,9 @@ class EngineQueues {
 
   // Commands that use these allocations; `space` is where they lie.
   void Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
-              std::span<const AddressPatch>, std::vector<u32> allocations);
+              std::span<const AddressPatch>, std::vector<MemoryUse>);
   // The host's own copies, on the context's engine.
-  void AddCopy(u32 context, std::vector<u32> allocations, std::function<void()> copy);
+  void AddCopy(u32 context, std::vector<MemoryUse>, std::function<void()> copy);
   void SignalFence(u32 context, u32 fence);
   void WaitFence(u32 context, u32 fence);
   void SignalValue(u32 context, u32 object, u32 value);
@@ -57,11 +63,12 @@ class EngineQueues {
   struct Item {
     enum Kind { kWork, kSignalFence, kWaitFence, kSignalValue } kind = kWork;
     u32 object = 0, value = 0;
-    std::vector<u32> allocations;
+    std::vector<MemoryUse> uses;
     std::function<void()> run;
     u64 number = 0;  // in the order in which they came
 
     bool Uses(u32 allocation) const;
+    u32 FindConflict(const Item& other) const;  // an allocation, or 0
   };
   using Queue = std::deque<Item>;
 
@@ -77,6 +84,7 @@ class EngineQueues {
   bool Step(u32 context, std::vector<u32>* waiting);
   bool StepOthers(const Item& blocked, std::vector<u32>* waiting);
   bool IsBlockedBy(const Item& blocked, const Item& other) const;
+  void CheckOrder(u32 context, const Item&) const;
 
   mutable std::recursive_mutex mutex_;
   std::map<u32, Queue> queues_;
