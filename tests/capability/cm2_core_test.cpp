@@ -203,6 +203,11 @@ TEST_F(RecordCore, LetsSettingsAndPlatformHaveTheirSay) {
   EXPECT_EQ(core.GetCurrentModes().detailEnhancement.modes, 0u);
 }
 
+TEST_F(RecordCore, AsksForBaseClocksOnce) {
+  for (u32 i = 0; i < 2; ++i) EXPECT_EQ(core.RequestBaseClocks(host->device), kResultOk);
+  EXPECT_EQ(CountClockRequests(), 1u);
+}
+
 TEST_F(RecordCore, AsksForLessWhenTheEngineClockIsLimited) {
   core.SetStreamInfoDX9(host->device, stream);
   ASSERT_EQ(core.GetEngineClockRequest(), 50'000u);
@@ -240,7 +245,7 @@ TEST_F(PlayingMachine, EarlierGpusAnswerFromTheBuiltInModel) {
   EXPECT_EQ(composed.maxPcomFrameRate, 60u);
 }
 
-TEST_F(PlayingMachine, FeaturesReturnWithTheDisplay) {
+TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
   for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
     SCOPED_TRACE(u32(variant));
     Start(variant);
@@ -254,8 +259,8 @@ TEST_F(PlayingMachine, FeaturesReturnWithTheDisplay) {
       host->SwitchDisplay(isOn);
       host->shell->worker->RunPendingJobs(host->device);
       Describe();
+      EXPECT_EQ(Current(FeatureId::Deinterlacing), before) << isOn;
     }
-    EXPECT_EQ(Current(FeatureId::Deinterlacing), before);
     host.reset();
   }
 }

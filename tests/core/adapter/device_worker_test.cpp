@@ -76,6 +76,18 @@ TEST_F(Worker, HandlesPowerChangesOnAThreadOfTheLibrary) {
   EXPECT_EQ(questionsHere, 0u);
 }
 
+TEST_F(Worker, KeepsTheHostsPowerPolicyWhereTheSystemKnowsNone) {
+  constexpr u32 kSaving = 1, kQuality = 3;
+  const u32 event[7] = {0, 0, 0, 0, kSaving};
+  worker->DispatchEvent(host.device, kHostEventPowerPolicy, event);
+  PowerServices& power = *host.shell->listener->power;
+  power.Broadcast(host.device);  // as for each new device
+  EXPECT_EQ(worker->GetEngineStateWord(), kSaving);
+  power.state.videoPlaybackMode = kQuality;
+  power.Broadcast(host.device);
+  EXPECT_EQ(worker->GetEngineStateWord(), kQuality);
+}
+
 TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   host.shell->settings->values[kSetting_EnableVistaQueuedEvents] = 1;
   host.shell->capEvents->AddVideoProcessor();
@@ -93,6 +105,13 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   const size_t one = countRequests(1);
   EXPECT_GT(one, 0u);
   EXPECT_EQ(countRequests(50), one);
+
+  constexpr u32 kNoDisplay[24] = {sizeof(kNoDisplay)};
+  worker->DispatchEvent(host.device, kHostEventDisplays, kNoDisplay);
+  worker->RemoveAllJobs(host.device);
+  worker->RunPendingJobs(host.device);
+  EXPECT_EQ(worker->displayCount, 1u) << "the event is gone";
+  EXPECT_EQ(countRequests(2), one) << "and in nobody's way";
   host.shell->capEvents->RemoveVideoProcessor();
 }
 

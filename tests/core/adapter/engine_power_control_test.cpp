@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/adapter/engine_state_setter.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
@@ -10,6 +11,7 @@
 #include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
+#include "tests/platform/process_trials.h"
 
 namespace roz {
 namespace {
@@ -268,6 +270,30 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
       GetStateChanges(),
       (std::vector<Values>{{1, 0x10001}, {1, 0x10002}, {0, 0x10001}, {1, 0x18003}, {0, 0x10002}}));
   shell.listener->queues->Shutdown();
+
+  ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
+  const NoMoreThreads limit;
+  EXPECT_EQ(power.RequestState(&device, 0x18004, 0, false), 1u);
+  EXPECT_EQ(power.GetState(), 0x18004u) << "at once where no thread can later";
+}
+
+TEST_F(AdapterTest, TellsWhatTheDriverKeepsForAState) {
+  constexpr u32 kQueryState = 0x00C00028;
+  Answer(kQueryState, {{2, 11}, {3, 12}, {7, 16}});
+  EscapeEngineStateSetter setter;
+  u32 mask = 99;
+  Values values(6);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultOk);
+  EXPECT_EQ(values, (Values{11, 12, 0, 0, 0, 16}));
+  EXPECT_EQ(mask, 0x3Fu);
+
+  Answer(kQueryState, {}, 1);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultFailed);
+  EXPECT_EQ(mask, 0u);
+  mask = 99;
+  EXPECT_EQ(PassiveEngineStateSetter().QueryStateInfo(&device, 0x10002, values.data(), &mask),
+            kResultOk);
+  EXPECT_EQ(mask, 0u) << "such a driver tells nothing";
 }
 
 TEST_F(AdapterTest, LeavesEngineStatesToADriverThatManagesThem) {
