@@ -175,6 +175,7 @@ void Dx11Host::RemoveResource(u32 handle) {
   const Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  engines.Forget(handle);
   CallDevice(2, resource.wrapper);
   for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);
   resources_.Erase(handle);
@@ -414,7 +415,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    host.engines.Submit(context, GetEngineKind(owner.node), {first, words}, owner.space,
+    host.engines.Commit(context, GetEngineKind(owner.node), {first, words}, owner.space,
                         owner.patches, std::exchange(owner.uses, {}));
     owner.hasWork = true;
     owner.patches.clear();
@@ -424,6 +425,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
     host.cost.Return(&owner.use);
+    host.engines.Send(context);
     owner.usedWords = 0;
     owner.patches.clear();
     owner.uses.clear();

@@ -155,6 +155,7 @@ void Dx9Host::DestroyResource(u32 handle) {
   const Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  engines.Forget(handle);
   if (resource.wrapper != nullptr) library.destroyResource(device, resource.wrapper);
   resources_.Erase(handle);
   memory.Free(resource.picture.gpuAddress);
@@ -357,7 +358,7 @@ void Dx9Host::FillCallbacks() {
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    host.engines.Submit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
+    host.engines.Commit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
                         owner.patches, std::exchange(owner.uses, {}));
     owner.hasWork = true;
     owner.patches.clear();
@@ -366,6 +367,7 @@ void Dx9Host::FillCallbacks() {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
     host.cost.Return(&owner.use);
+    host.engines.Send(context);
     owner.usedWords = 0;
     owner.patches.clear();
     owner.uses.clear();

@@ -68,6 +68,7 @@ void EngineQueues::CloseContext(u32 context) {
   const std::lock_guard lock(mutex_);
   const auto found = queues_.find(context);
   if (found == queues_.end()) return;
+  Send(context);
   RunThrough(context, lastNumber_);
   queues_.erase(found);
 }
@@ -84,12 +85,24 @@ void EngineQueues::Push(u32 context, Item item) {
   while (found->second.size() > kLongestQueue && Step(context, &waiting)) waiting.clear();
 }
 
-void EngineQueues::Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+void EngineQueues::Commit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
                           std::span<const AddressPatch> patches, std::vector<MemoryUse> uses) {
   MovedWords moved = MoveAllocations(memory_, words, patches);
   memory_.KeepAt(space, &moved.memory);
-  Push(context, {.uses = std::move(uses),
-                 .run = [=, this, moved = std::move(moved)] { gpu_.Run(engineKind, moved); }});
+  const std::lock_guard lock(mutex_);
+  unsent_[context].push_back({.uses = std::move(uses), .run = [=, this, moved = std::move(moved)] {
+                                gpu_.Run(engineKind, moved);
+                              }});
+}
+
+void EngineQueues::Send(u32 context) {
+  const std::lock_guard lock(mutex_);
+  for (Item& item : std::exchange(unsent_[context], {})) Push(context, std::move(item));
+}
+
+void EngineQueues::SendAll() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : queues_) Send(context);
 }
 
 void EngineQueues::AddCopy(u32 context, std::vector<MemoryUse> uses, std::function<void()> copy) {
@@ -117,8 +130,9 @@ void EngineQueues::SignalValue(u32 context, u32 object, u32 value) {
 
 // --- Who waits
 
-bool EngineQueues::IsBusy(u32 allocation) const {
+bool EngineQueues::IsBusy(u32 allocation) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   return std::ranges::any_of(queues_, [=](const auto& entry) {
     return std::ranges::any_of(entry.second,
                                [=](const Item& item) { return item.Uses(allocation); });
@@ -127,6 +141,7 @@ bool EngineQueues::IsBusy(u32 allocation) const {
 
 void EngineQueues::Finish(u32 allocation) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   for (const auto& [context, queue] : queues_) {
     const auto last = std::find_if(queue.rbegin(), queue.rend(),
                                    [=](const Item& item) { return item.Uses(allocation); });
@@ -134,13 +149,26 @@ void EngineQueues::Finish(u32 allocation) {
   }
 }
 
+void EngineQueues::Forget(u32 allocation) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : unsent_) {
+    if (std::ranges::none_of(queue, [=](const Item& item) { return item.Uses(allocation); })) {
+      continue;
+    }
+    Complain("allocation " + std::to_string(allocation) + " goes before context " +
+             std::to_string(context) + " has sent its commands");
+  }
+}
+
 void EngineQueues::FinishAll() {
   const std::lock_guard lock(mutex_);
+  SendAll();
   for (const auto& [context, queue] : queues_) RunThrough(context, lastNumber_);
 }
 
 void EngineQueues::WaitValue(u32 object, u32 value) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   if (values_[object] >= value) return;
   for (const auto& [context, queue] : queues_) {
     const auto signal = std::ranges::find_if(queue, [=](const Item& item) {

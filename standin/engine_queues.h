@@ -38,9 +38,11 @@ class EngineQueues {
   void OpenContext(u32 context);
   void CloseContext(u32 context);  // its work is done then
 
-  // Commands that use these allocations; `space` is where they lie.
-  void Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+  // Commands that use these allocations; `space` is where they lie. They go to the GPU with Send,
+  // or when somebody waits for them.
+  void Commit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
               std::span<const AddressPatch>, std::vector<MemoryUse>);
+  void Send(u32 context);
   // The host's own copies, on the context's engine.
   void AddCopy(u32 context, std::vector<MemoryUse>, std::function<void()> copy);
   void SignalFence(u32 context, u32 fence);
@@ -52,8 +54,9 @@ class EngineQueues {
   void FinishAll();
   void WaitValue(u32 object, u32 value);  // or a higher one
 
-  bool IsBusy(u32 allocation) const;
-  static void LetAllGoOn();  // all engines of the process, as far as they can
+  bool IsBusy(u32 allocation);
+  void Forget(u32 allocation);  // it goes: all commands that use it must have been sent
+  static void LetAllGoOn();     // all engines of the process, as far as they can
 
   // What no host could go on with, of all hosts of the process; the test that caused it fails.
   // Queues that wait for each other for ever are among it; then one of them just goes on.
@@ -78,6 +81,7 @@ class EngineQueues {
   FakeGpu& gpu_;
 
   void Push(u32 context, Item);
+  void SendAll();
   void GoOn();
   void RunThrough(u32 context, u64 number);
   // Runs the first item of the queue, or of one that it waits for. False: they wait in a circle.
@@ -88,6 +92,7 @@ class EngineQueues {
 
   mutable std::recursive_mutex mutex_;
   std::map<u32, Queue> queues_;
+  std::map<u32, Queue> unsent_;
   std::map<u32, u32> signals_;  // of fences, not consumed yet
   std::map<u32, u32> values_;   // of synchronisation objects
   u64 lastNumber_ = 0;
