@@ -177,6 +177,7 @@ bool Dx11VideoDevice::IsExclusive() {
 
 HResult DestroyDevice(Dx11VideoDevice* device) {
   if (device == nullptr) return kHrFail;
+  { const DeviceTurn last(device); }  // for resources that waited for one
   device->Teardown();
   delete device;
   return kHrOk;
