@@ -42,6 +42,17 @@ class TurnBreak {
   ScopedDeviceGuard* const guards_;
 };
 
+// A lock of a mutex under which somebody may take a break. The others wait for it in breaks, too.
+class LockAcrossBreaks {
+ public:
+  explicit LockAcrossBreaks(OsMutex&);
+  ~LockAcrossBreaks() { mutex_.Unlock(); }
+  LockAcrossBreaks(const LockAcrossBreaks&) = delete;
+
+ private:
+  OsMutex& mutex_;
+};
+
 // The device's part.
 struct DeviceTurns {
   OsMutex mutex;
