@@ -5,6 +5,7 @@
 
 #include "core/forward.h"
 #include "core/os/os_mutex.h"
+#include "core/os/published.h"
 #include "core/registry/notification_receiver.h"
 
 namespace roz {
@@ -44,8 +45,11 @@ class DeviceWorker : public NotificationReceiver {
   u32 GetEngineStateWord() const { return powerPolicy_; }
   bool GetPowerFlag() const { return powerFlag_; }
 
-  u32 displayCount = 0, displayWords[2] = {};
-  DisplayEventRecord displays[6] = {};
+  struct Displays {
+    u32 count = 0;
+    DisplayEventRecord records[6] = {};
+  };
+  Published<Displays> displays;
 
  private:
   struct WaitingEvent;

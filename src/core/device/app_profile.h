@@ -3,6 +3,7 @@
 #include <string>
 
 #include "core/forward.h"
+#include "core/os/published.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -13,9 +14,9 @@ class AppProfile : public RootObject {
   // Both answer 1 when the driver was asked. on: the profile switches its settings on; they are
   // then in the block, and for the basic form partly in the values.
   Result LoadProfileFull(VideoDevice*, const FeatureValueRecord* values, u32 count /*21*/,
-                         NextSettingsBlock*, bool* on);
+                         Published<NextSettingsBlock>*, bool* on);
   Result LoadProfileBasic(VideoDevice*, FeatureValueRecord* values, u32 count /*72*/,
-                          ClassicSettingsBlock*, bool* on);
+                          Published<ClassicSettingsBlock>*, bool* on);
   void Release();
 
   Result ReportIdentity(VideoDevice*);  // nothing without a profile
