@@ -98,7 +98,7 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   worker->DispatchEvent(host.device, kHostEventDisplays, kNoDisplay);
   worker->RemoveAllJobs(host.device);
   worker->RunPendingJobs(host.device);
-  EXPECT_EQ(worker->displayCount, 1u) << "the event is gone";
+  EXPECT_EQ(worker->displays.Get().count, 1u) << "the event is gone";
   EXPECT_EQ(countRequests(2), one) << "and in nobody's way";
   host.shell->capEvents->RemoveVideoProcessor();
 }
