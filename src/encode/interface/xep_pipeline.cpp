@@ -50,8 +50,8 @@ Result XepSessionHandle::Open(VideoDevice* device, u32 instance) {
 }
 
 void XepSessionHandle::Close(VideoDevice* device) {
-  worker_.Stop();  // first: until it has ended, the application may ask for pictures
   if (state != kIdle) Stop(device);
+  worker_.Stop();  // it waits through the submitter
   GetSession().ReleasePropertyTable(device);
   submitter_->End();
 }
