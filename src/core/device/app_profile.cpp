@@ -325,6 +325,7 @@ Result AppProfile::ReportMediaProcessIdentity(VideoDevice* device, u32 processId
 }
 
 Result AppProfile::ReportIdentity(VideoDevice* device) {
+  const ScopedLock lock(mutex_);
   if (!isLoaded_) return kResultOk;
   const char* const tab = isBrowser_ ? std::getenv("CrispixTab") : nullptr;
   SendIdentity(device, tab != nullptr ? identity_ + ":" + tab : identity_);
@@ -337,11 +338,15 @@ bool AppProfile::HasWebSiteList(VideoDevice* device) const {
 
 bool AppProfile::IsMessengerHost(VideoDevice* device) {
   if (!HasWebSiteList(device)) return false;
+  const ScopedLock lock(mutex_);
   if (identity_.empty()) DetectIdentity(device);
   return isMessenger_;
 }
 
-void AppProfile::Release() { identity_.clear(); }
+void AppProfile::Release() {
+  const ScopedLock lock(mutex_);
+  identity_.clear();
+}
 
 // --- The profile
 
@@ -376,6 +381,7 @@ Result AppProfile::Load(VideoDevice* device, const FeatureValueRecord* firstRequ
 
 Result AppProfile::LoadProfileFull(VideoDevice* device, const FeatureValueRecord* values, u32 count,
                                    Published<NextSettingsBlock>* block, bool* on) {
+  const ScopedLock lock(mutex_);
   *on = isLoaded_ = isOn_ = false;
   if (count != 21) return kResultFailed;
   Profile profile;
@@ -392,6 +398,7 @@ Result AppProfile::LoadProfileFull(VideoDevice* device, const FeatureValueRecord
 
 Result AppProfile::LoadProfileBasic(VideoDevice* device, FeatureValueRecord* values, u32 count,
                                     Published<ClassicSettingsBlock>* block, bool* on) {
+  const ScopedLock lock(mutex_);
   *on = isLoaded_ = isOn_ = false;
   if (count != 72) return kResultFailed;
   Profile profile;

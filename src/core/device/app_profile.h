@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "core/forward.h"
@@ -33,10 +34,12 @@ class AppProfile : public RootObject {
   bool DetectIdentity(VideoDevice*);
   bool NameMediaProcess(VideoDevice*);
 
+  OsMutex mutex_;  // pictures are processed while an event changes the settings
   std::string identity_;
   u32 request_[10] = {};  // five process ids, then a value for each
   bool isBrowser_ = false, isMessenger_ = false;
-  bool isLoaded_ = false, isOn_ = false;
+  bool isLoaded_ = false;
+  std::atomic<bool> isOn_ = false;
 };
 
 }  // namespace roz
