@@ -9,6 +9,7 @@
 #include "encode/interface/encode_interface_factory.h"
 #include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
+#include "standin/dx9_player.h"
 #include "standin/kex_firmware.h"
 #include "tests/encode/interface/encoder_road.h"
 
@@ -98,19 +99,23 @@ struct KexApplication {
     return Run(13, {3, At(items)});
   }
   u32 CountOutputs(Kind kind) {
-    const u32 words = kind == kDisplay ? 14 : 10;
-    for (u32 i = 0; i < 16; ++i) records[i * words] = words * 4;
+    u32 records[16][14] = {};
+    for (auto& record : records) record[0] = kind == kDisplay ? 56 : 40;
     output[3] = At(records);
     return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
   }
 
-  // How many there were.
-  u32 ReleaseOutputs() {
+  // The oldest one of a full session; false: there is none.
+  bool TakeOutput() {
+    u32 record[14] = {40};
+    output[3] = At(record);
+    return Run(15, {1}) == kEncodeOk && output[2] == 1 && Run(16, {record[2]}) == kEncodeOk;
+  }
+  u32 TakeOutputs() {  // how many there were
     u32 count = 0;
     road->FinishWork();
-    while (const u32 more = CountOutputs(kFull)) {
-      count += more;
-      EXPECT_EQ(Run(16, {records[(more - 1) * 10 + 2]}), kEncodeOk);
+    while (TakeOutput()) {
+      ++count;
       road->FinishWork();
     }
     return count;
@@ -125,7 +130,6 @@ struct KexApplication {
   KexFirmware firmware;
   bool isHeld = false;  // what comes for the firmware
   std::vector<Words> held;
-  u32 records[16 * 14] = {};
   u32 session = 0, handle = 0;
   u32 output[80] = {};
   ChangedCalls changes{{}};
@@ -152,6 +156,31 @@ TEST(KexHosts, SessionsRunOnBothApis) {
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
     }
+  }
+}
+
+// All engines work on one decode target, and on one picture for the encoder.
+TEST(KexHosts, TakePicturesWhileOthersAreDecoded) {
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    if (GpuVariant(variant) == GpuVariant::k110c) continue;  // without an encoder
+    SCOPED_TRACE(variant);
+    KexApplication application(GpuVariant(variant), false);
+    auto& road = static_cast<EncoderRoad9&>(*application.road);
+    Dx9Player player(road.GetHost());
+    ASSERT_TRUE(player.Open());
+    ASSERT_EQ(application.Create(kFull), kEncodeOk);
+    for (u32 i = 0; i < 8; ++i) {
+      ASSERT_TRUE(player.Play(u8(i)));
+      if (i % 4 == 3) continue;
+      ASSERT_TRUE(road.Scale(player.target, Dx9Player::kWidth, Dx9Player::kHeight));
+      ASSERT_EQ(application.Encode(), kEncodeOk);
+    }
+    for (u32 i = 0; i < 6; ++i) {
+      road.FinishWork();
+      EXPECT_TRUE(application.TakeOutput()) << i;
+    }
+    EXPECT_EQ(application.Destroy(kFull), kEncodeOk);
+    player.Close();
   }
 }
 
@@ -219,11 +248,11 @@ TEST(KexHosts, PicturesThatWaitMayGo) {
       for (const u32 picture : road.pictures) road.RemovePicture(picture);
       road.pictures.clear();
       application.LetGo();
-      EXPECT_EQ(application.ReleaseOutputs(), count);
+      EXPECT_EQ(application.TakeOutputs(), count);
 
       road.pictures = {road.AddPicture()};
       EXPECT_EQ(application.Encode(), kEncodeOk);
-      EXPECT_EQ(application.ReleaseOutputs(), 1u);
+      EXPECT_EQ(application.TakeOutputs(), 1u);
     }
   }
 }
@@ -249,9 +278,9 @@ TEST(KexHosts, ResourcesMayGoAtAnyMoment) {
             road.RemovePicture(std::exchange(picture, road.AddPicture()));
           }
           application.LetGo();
-          application.ReleaseOutputs();
+          application.TakeOutputs();
           ASSERT_EQ(application.EncodeInPlace(), kEncodeOk);
-          EXPECT_EQ(application.ReleaseOutputs(), 1u);
+          EXPECT_EQ(application.TakeOutputs(), 1u);
         }
       }
     }
