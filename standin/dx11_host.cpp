@@ -322,11 +322,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
     if (host.Fails() || picture == nullptr) return 1;
-    const u32 color = PackColor(block->color);
-    const u64 packed[3] = {color};
-    const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
-    FillPicture(host.memory, *picture, ToRectangle(*block->box),
-                picture->planeCount == 1 ? packed : planar);
+    FillPicture(host.memory, *picture, ToRectangle(*block->box), PackColor(block->color));
     return 0;
   };
   callbacks.filteredCopy = [](HostDevice11 hd, u32, const HostFilteredCopy11*) -> u32 {

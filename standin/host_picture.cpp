@@ -79,7 +79,16 @@ bool CopyPicture(GpuMemory& memory, const HostPicture& to, const HostRectangle& 
 }
 
 void FillPicture(GpuMemory& memory, const HostPicture& picture, const HostRectangle& rect,
-                 const u64 values[3]) {
+                 u32 color) {
+  u64 values[3] = {color};
+  if (picture.planeCount != 1) {
+    const bool isDeep = picture.planes[0].elementBytes == 2;
+    const auto getSample = [=](u32 shift) { return (color >> shift & 0xFF) * (isDeep ? 257 : 1); };
+    const u32 u = getSample(8), v = getSample(0);
+    values[0] = getSample(16);
+    values[1] = picture.planeCount == 2 ? u | v << (isDeep ? 16 : 8) : v;
+    values[2] = u;
+  }
   u8* const pixels = memory.At(picture.gpuAddress, picture.GetBytes());
   if (pixels == nullptr) return;
   for (u32 i = 0; i < picture.planeCount; ++i) {

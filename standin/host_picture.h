@@ -33,7 +33,7 @@ struct HostPicture {
 bool CopyPicture(GpuMemory&, const HostPicture& to, const HostRectangle& toRect,
                  const HostPicture& from, const HostRectangle& fromRect);
 
-// values: an element of each plane
-void FillPicture(GpuMemory&, const HostPicture&, const HostRectangle&, const u64 values[3]);
+// The colour's bytes: alpha, then red, green and blue, or Y, U and V.
+void FillPicture(GpuMemory&, const HostPicture&, const HostRectangle&, u32 color);
 
 }  // namespace roz

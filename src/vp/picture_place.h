@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/float_rect.h"
+#include "core/forward.h"
 
 namespace roz {
 
@@ -13,6 +14,9 @@ struct PicturePlace {
 
   // What of the picture is seen in a part of the destination.
   FloatRect GetSource(const FloatRect& part) const;
+
+  // The same place on a plane of each picture, with all samples of the second one that it touches.
+  PicturePlace OnPlanes(const SurfaceBase& fromPlane, const SurfaceBase& toPlane) const;
 
   // Leaves what lies within the window. False: nothing does, and all stays as it was.
   bool ClipTo(const FloatRect& window);

@@ -203,6 +203,26 @@ u32 ColorConversionMatrix::TransformColor(u32 color) const {
   return out;
 }
 
+void ConvertToRgb(VideoDevice* device, const ColorSpace& from, f32 color[3]) {
+  f32 m[12];
+  ColorConversionMatrix(device, FindColorMatrix(from, kUsualRgb), nullptr, false, false)
+      .GetWithScaledOffsets(m);
+  const f32 yuv[] = {color[0], color[1], color[2]};
+  for (u32 i = 0; i < 3; ++i) {
+    const f32* const row = m + 4 * i;
+    color[i] = std::clamp(row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3], 0.0f, 1.0f);
+  }
+}
+
+u32 WidenRange(u32 color) {
+  const auto widen = [color](u32 shift, f32 black, f32 zero, f32 width) {
+    const f32 value = (f32(color >> shift & 0xFF) - black) * 255 / width + zero;
+    return u32(ClampToByte(value)) << shift;
+  };
+  return (color & 0xFF000000) | widen(16, 16, 0, 219) | widen(8, 128, 128, 224) |
+         widen(0, 128, 128, 224);
+}
+
 u32 InverseColorMatrixId(u32 matrixId) {
   constexpr u8 kPairs[][2] = {{0, 12}, {1, 14}, {2, 11},  {3, 13},  {4, 15},
                               {5, 16}, {9, 17}, {10, 18}, {19, 23}, {22, 24}};

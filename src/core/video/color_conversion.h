@@ -62,6 +62,9 @@ class ColorConversionMatrix {
   void Build(VideoDevice*, u32 id, const f32* procAmp, bool useSettings, bool useCaller);
 };
 
+void ConvertToRgb(VideoDevice*, const ColorSpace& from, f32 color[3]);  // to the usual one
+u32 WidenRange(u32 color);  // packed YCbCr, from studio to full range
+
 u32 InverseColorMatrixId(u32 matrixId);
 
 void ConvertColor8(u8 r, u8 g, u8 b, u8* y, u8* u, u8* v, u32 matrixId);

@@ -59,12 +59,15 @@ struct VideoProcessorStreamState {
   std::unique_ptr<StreamBltRecord> record;  // from the first Blt on
 };
 
-// The same for the output.
-struct VideoProcessorOutputState {
-  OptionalRect target;
+struct OutputColors11 {
   bool hasBackground = false, isBackgroundYCbCr = false;
   f32 background[4] = {};
   ColorSpace11 colorSpace;
+};
+
+// The same for the output.
+struct VideoProcessorOutputState : OutputColors11 {
+  OptionalRect target;
   u32 alphaFillMode = 0, alphaFillStream = 0;
   bool isConstricted = false, isStereo = false;
   HostSize11 constriction = {};

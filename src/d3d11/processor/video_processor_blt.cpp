@@ -103,11 +103,13 @@ class ProcessorBlt {
 
  private:
   bool FindTargets();
+  bool IsAdjustedByComposing() const;
   void PlanIntermediate();
   bool HasWideElements() const;
   bool IsScaled() const;
   void PlanToneMapping();
   void PlanConversion();
+  void DescribeComposed();
   bool AreAllSt2084() const;
   void Constrict();
   void Unconstrict();
@@ -177,10 +179,23 @@ bool ProcessorBlt::FindTargets() {
   return output_ != nullptr && (!isStereo || rightOutput_ != nullptr);
 }
 
+// A processor alone has no colour controls between different formats of video, nor in ten bits.
+bool ProcessorBlt::IsAdjustedByComposing() const {
+  const VideoResource& input = *inputs_[0];
+  const bool isAdjustedAlone = input.format == output_->format && input.format != P010;
+  if (!IsVideoFormat(input) || !IsVideoFormat(*output_) || isAdjustedAlone) return false;
+  for (u32 i = 0; i < std::size(processor_.filterRanges); ++i) {
+    const auto& filter = processor_.streams[0].filters[i];
+    if (filter.isEnabled && filter.level != processor_.filterRanges[i].defaultValue) return true;
+  }
+  return false;
+}
+
 HResult ProcessorBlt::Draw() {
   isComplex_ =
       call_.streams[0].isEnabled == 0 ||
-      IsComplexBlt({inputs_, call_.streamCount}, *output_, processor_.streams, processor_.output);
+      IsComplexBlt({inputs_, call_.streamCount}, *output_, processor_.streams, processor_.output) ||
+      IsAdjustedByComposing();
   PlanIntermediate();
   if (processor_.output.isConstricted) Constrict();
   if (isComplex_) PlanConversion();
@@ -195,10 +210,10 @@ HResult ProcessorBlt::Draw() {
                                                  u32(accesses.size())) == kResultOk;
     device_->gpuProfiler->BeginFrame(device_);
     device_->shell->capEvents->SetDemoModeOverride(device_, 1);
-    const ColorSpace11 space = processor_.output.colorSpace;
-    if (intermediate_.isConverted) processor_.output.colorSpace = composedSpace_;
+    const OutputColors11 colors = processor_.output;
+    if (intermediate_.isConverted) DescribeComposed();
     isDone = KeepSurroundings() && RunMode() == kResultOk;
-    processor_.output.colorSpace = space;
+    static_cast<OutputColors11&>(processor_.output) = colors;
     device_->gpuProfiler->EndFrame(device_);
     if (isDone) isDone = FinishIntermediates() == kResultOk;
     device_->GetWriter(kEngineMain)->FinishFrame(device_);
@@ -303,6 +318,17 @@ void ProcessorBlt::PlanConversion() {
   if (space.kind == ColorSpaceKind::Dxgi && output_->format == R16G16B16A16F && AreAllSt2084()) {
     composedSpace_ = ToRgb(kSt2084Video);
   }
+}
+
+// What is composed is RGB, also where the host has given the background in the output's YCbCr.
+void ProcessorBlt::DescribeComposed() {
+  OutputColors11& output = processor_.output;
+  if (output.isBackgroundYCbCr && IsVideoFormat(*output_)) {
+    const ColorSpace color = CompleteColors(DescribeColors(output.colorSpace, *output_), *output_);
+    ConvertToRgb(device_, color, output.background);
+    output.isBackgroundYCbCr = false;
+  }
+  output.colorSpace = composedSpace_;
 }
 
 bool ProcessorBlt::AreAllSt2084() const {
@@ -475,7 +501,8 @@ bool DiffersInColor(const VideoResource& input, const VideoResource& output, con
 
 bool IsSimpleFormatPair(const VideoResource& input, const VideoResource& output) {
   const ResourceFormat from = input.format, to = output.format;
-  if (output.IsSemiPlanar() && (IsConvertedAlone(from) || from == YUY2)) return true;
+  if (output.IsSemiPlanar() && IsConvertedAlone(from)) return true;
+  if (output.IsNv12Family() && from == YUY2) return true;
   if (output.IsNv12Family() && input.IsNv12Family()) return true;
   if (from == YUY2 && to == YUY2) return true;
   if (!input.IsSemiPlanar() && from != YUY2) return false;

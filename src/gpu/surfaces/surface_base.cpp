@@ -54,6 +54,21 @@ FloatRect SurfaceBase::ScaleRectToSurface(const FloatRect& rect) const {
   return {rect.left * scale.x, rect.top * scale.y, rect.right * scale.x, rect.bottom * scale.y};
 }
 
+FloatRect SurfaceBase::GetTouchedRect(const FloatRect& rect) const {
+  FloatRect touched = ScaleRectToSurface(rect);
+  if (GetResource() == nullptr) return touched;
+  const FloatRect chroma = GetChromaRect(rect);
+  if (width < ownerView->GetViewWidth()) {
+    touched.left = chroma.left;
+    touched.right = chroma.right;
+  }
+  if (height < ownerView->GetViewHeight()) {
+    touched.top = chroma.top;
+    touched.bottom = chroma.bottom;
+  }
+  return touched;
+}
+
 FloatPoint SurfaceBase::ScaleSizeToSurface(FloatPoint size) const {
   const Scale scale = GetScale(*this);
   return {size.x * scale.x, size.y * scale.y};

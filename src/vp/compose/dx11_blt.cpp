@@ -42,11 +42,11 @@ struct Background {
     const f32 channels[] = {c[3], yuv[0], yuv[2], yuv[1]};
     for (u32 i = 0; i < 4; ++i) aYCrCb[i] = u16(Clamp01(channels[i]) * 65535);
 
-    const auto getByte = [&](u32 channel) { return u32(Clamp01(c[channel]) * 255); };
-    rgb = getByte(3) << 24 | getByte(0) << 16 | getByte(1) << 8 | getByte(2);
-    if (!request.isBackgroundYCbCr) return;
-    rgb = ColorConversionMatrix(device, FindColorMatrix(video, kUsualRgb), nullptr, false, false)
-              .TransformColor(rgb);
+    f32 color[] = {c[0], c[1], c[2]};
+    if (request.isBackgroundYCbCr) ConvertToRgb(device, video, color);
+    const auto getByte = [](f32 value) { return u32(Clamp01(value) * 255 + 0.5f); };
+    rgb =
+        getByte(c[3]) << 24 | getByte(color[0]) << 16 | getByte(color[1]) << 8 | getByte(color[2]);
   }
 
   u32 rgb = 0;

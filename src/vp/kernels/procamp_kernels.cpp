@@ -6,6 +6,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/kernels/kernel_geometry.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 namespace {
@@ -62,8 +63,8 @@ Result LaunchScaled(VideoDevice* device, const Row& row, const f32 procAmp[4], V
   const SurfaceBase* const target = GetFramePlane(to, row.plane);
   const SurfaceBase* const source = GetFramePlane(from, row.plane);
   if (target == nullptr || source == nullptr) return kResultFailed;
-  return Launch(device, row, procAmp, to, from, target->ScaleRectToSurface(toRect),
-                source->ScaleRectToSurface(fromRect));
+  const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
+  return Launch(device, row, procAmp, to, from, place.to, place.from);
 }
 
 }  // namespace

@@ -293,13 +293,14 @@ TEST_F(Processor, ScalesSubstreams) {
   EXPECT_EQ(result, kResultOk);
   EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{20, 10})) << "in the chroma plane";
 
-  // Also without a main stream they get the colours that the user wants.
+  // Without a main stream nothing is adjusted.
   request.streamCount = 0;
   request.procAmp[0] = 10;
   request.procAmp[1] = request.procAmp[3] = 1;
   EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
   const std::string log = scene.TakeLog();
-  EXPECT_TRUE(log.ends_with("0a.26 >0T.26.0 ~T 0b.26 1b.26 >0t.26.0 ~t")) << log;
+  EXPECT_TRUE(log.starts_with("T=FF108080 0,0,64,32 0T.")) << log;
+  EXPECT_TRUE(log.ends_with("~t")) << log;
 }
 
 TEST_F(Processor, CorrectsChromaAfterColors) {

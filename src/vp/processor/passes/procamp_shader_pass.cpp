@@ -9,6 +9,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
+#include "vp/picture_place.h"
 #include "vp/processor/blt_frame.h"
 
 namespace roz {
@@ -129,8 +130,7 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   SurfaceBase* const target = GetFramePlane(to, 0);
   SurfaceBase* const source = GetFramePlane(from, 0);
   if (target == nullptr || source == nullptr) return kResultFailed;
-  const FloatRect scaledTo = target->ScaleRectToSurface(toRect);
-  const FloatRect scaledFrom = source->ScaleRectToSurface(fromRect);
+  const auto [scaledFrom, scaledTo, _] = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
   if (HaveSameSize(toRect, fromRect)) {
     return RenderPacked(device, procAmp, target, source, scaledTo, scaledFrom);
   }
@@ -172,9 +172,9 @@ Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], Video
     SurfaceBase* const target = GetFramePlane(to, plane);
     SurfaceBase* const source = GetFramePlane(from, plane);
     if (target == nullptr || source == nullptr) return kResultFailed;
-    const Result result = (plane == 0 ? RenderLuma : RenderChroma)(
-        device, procAmp, target, source, target->ScaleRectToSurface(toRect),
-        source->ScaleRectToSurface(fromRect));
+    const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
+    const Result result = (plane == 0 ? RenderLuma : RenderChroma)(device, procAmp, target, source,
+                                                                   place.to, place.from);
     if (result != kResultOk) return result;
   }
   return kResultOk;

@@ -7,6 +7,7 @@
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 #include "vp/gamma_settings.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 namespace {
@@ -32,13 +33,23 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
   if (frame == nullptr || overlayFrame == nullptr) return kResultFailed;
   SurfaceBase* const overlay = overlayFrame->GetPlane(0);
+  const FloatRect samples = GetChromaRect(toRect);
   if (video->format == ResourceFormat::YUY2) {  // an element holds two pixels
-    const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
-    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs, fromRect);
+    const FloatRect pairs = {samples.left, toRect.top, samples.right, toRect.bottom};
+    const FloatRect pixels = {2 * pairs.left, pairs.top, 2 * pairs.right, pairs.bottom};
+    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs,
+                             PicturePlace{fromRect, toRect}.GetSource(pixels));
   }
   const FloatRect size = FloatRect::FromSize(video->width, video->height);
-  return BlendAyuvOverNv12(device, frame->GetPlane(0), frame->GetPlane(1), overlay,
-                           {size, fromRect, toRect}, 26);
+  const Result result =
+      BlendAyuvOverLuma(device, frame->GetPlane(0), overlay, {size, fromRect, toRect}, 26);
+  const FloatRect pixels = {2 * samples.left, 2 * samples.top, 2 * samples.right,
+                            2 * samples.bottom};
+  return result == kResultOk
+             ? BlendAyuvOverChroma(device, frame->GetPlane(1), overlay,
+                                   {size, PicturePlace{fromRect, toRect}.GetSource(pixels), pixels},
+                                   26)
+             : result;
 }
 
 Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* to,
