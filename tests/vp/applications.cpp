@@ -68,6 +68,7 @@ class Application11 : public PictureApplication {
     }
     const u32 fields = request.isInterlaced ? kFrameTopFirst11 : kFrameProgressive11;
     host_.CallVideo(33, &processor_, 0u, fields);
+    host_.CallVideo(44, &processor_, 0u, kBrightness, 1u, i32(request.brightness * 10));
     host_.CallVideo(44, &processor_, 0u, kContrast, 1u, i32(request.contrast * 100));
     return true;
   }
@@ -79,7 +80,7 @@ class Application11 : public PictureApplication {
   }
 
  private:
-  static constexpr u32 kContrast = 1;  // among the filters
+  enum Filter : u32 { kBrightness, kContrast };
 
   static HostRect11 ToHost(const FloatRect& rect) {
     return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
@@ -190,7 +191,7 @@ class Application9 : public PictureApplication {
     blt_ = {.processor = processor_,
             .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
             .format = kSampleProgressive | DescribeColors(request.space),
-            .procAmp = {0, i32(request.contrast * kOne), 0, kOne},
+            .procAmp = {i32(request.brightness * kOne), i32(request.contrast * kOne), 0, kOne},
             .alpha = kOne,
             .samples = samples_.data(),
             .sampleCount = u32(samples_.size())};

@@ -21,6 +21,7 @@ class ProgramObserver {
   virtual void Begin(VideoResource&) {}  // a new one
   // Textures, and images that are read or written.
   virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) {}
+  virtual void ReadBeyond(SurfaceBase&, const f32* borderOrNull) {}  // a texture's border
   virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) {}
   virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) {}
   virtual void BindElements(SurfaceBase&, u32 bytes, u32 offset) {}
@@ -39,6 +40,10 @@ class ObservedPlane : public FamilySurface {
     observer_.Read(*this, channels, viewWidth, viewHeight);
     FamilySurface::WriteImageDescriptor(device, slot, view, numberFormat, channels, access,
                                         viewWidth, viewHeight);
+  }
+  Result BindTexture(VideoDevice* device, u32 slot, const TextureView& view) override {
+    observer_.ReadBeyond(*this, view.border);
+    return FamilySurface::BindTexture(device, slot, view);
   }
   void BindColorTarget(VideoDevice* device, u32 target, SurfaceFormat view, u32 numberFormat,
                        u32 swap) override {

@@ -40,7 +40,8 @@ Result Launch(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoRe
   if (target == nullptr || source == nullptr || !HasExtent(toRect) || !HasExtent(fromRect)) {
     return kResultFailed;
   }
-  const TruncatedRect toPlace(toRect), fromPlace(fromRect);
+  constexpr f32 kHalf = 0.5f;  // to the nearest sample
+  const TruncatedRect toPlace(toRect), fromPlace({fromRect.left + kHalf, fromRect.top + kHalf});
   const TruncatedSize toSize(toRect), fromSize(fromRect);
 
   KernelLauncher launch(device, row.kernelId);
