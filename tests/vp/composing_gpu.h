@@ -55,8 +55,14 @@ class ComposingGpu : public ProgramObserver {
     if (bytes == kMatrixBytes) matrix_ = GetMemory(buffer, offset);
   }
   void ReadBeyond(SurfaceBase& surface, const f32* border) override {
-    if (border != nullptr) borders_[&surface != surface.ownerView->GetPlane(0)] = border[0];
-    if (border != nullptr && &surface != surface.ownerView->GetPlane(0)) borders_[2] = border[1];
+    Begin();
+    if (border == nullptr) return;
+    if (&surface == surface.ownerView->GetPlane(0)) {
+      hasBorder_ |= images_.empty();
+      border_[0] = border[0];
+    } else {
+      std::copy_n(border, 2, &border_[1]);
+    }
   }
   void BindVertices(SurfaceBase& vertices) override { vertices_ = GetMemory(vertices, 0); }
   void BindTarget(SurfaceBase& target, SurfaceFormat view, bool) override {
@@ -83,6 +89,7 @@ class ComposingGpu : public ProgramObserver {
     if (!std::exchange(isDone_, false)) return;
     images_.clear();
     extents_.clear();
+    hasBorder_ = false;
     drawnWidth_ = 0;
   }
   void CheckFields() { isCombed |= images_[0] == interlaced && readsFrame_; }
@@ -264,7 +271,7 @@ class ComposingGpu : public ProgramObserver {
     const FloatRect to = {values[0], values[1], values[4], values[5]};
     CheckFields();
     const Paint toRgb = Paint::FromRows(GetRegister(0));
-    Write(to, nullptr, {}, false, Paint::Fill(toRgb.Apply(borders_)));
+    Write(to, nullptr, {}, false, Paint::Fill(toRgb.Apply(border_)));
     for (const u32 input : {0, 1}) {
       const f32* const first = &values[8 + 2 * input];
       const f32* const last = &values[16 + 2 * input];
@@ -275,15 +282,17 @@ class ComposingGpu : public ProgramObserver {
       WriteInside(to, images_[2 * input], part, size, input != 0, toRgb);
     }
   }
-  // What lies beyond the picture isn't there.
+  // What lies beyond the picture isn't there, or its last pixels go on.
   void WriteInside(const FloatRect& to, const VideoResource* from, const FloatRect& part,
                    FloatPoint size, bool isBlended, const Paint& paint) {
     const f32 x = (part.right - part.left) / (to.right - to.left),
               y = (part.bottom - part.top) / (to.bottom - to.top);
-    const FloatRect seen = {std::max(to.left, to.left - part.left / x),
-                            std::max(to.top, to.top - part.top / y),
-                            std::min(to.right, to.left + (size.x - part.left) / x),
-                            std::min(to.bottom, to.top + (size.y - part.top) / y)};
+    FloatRect seen = to;
+    if (isBlended || hasBorder_) {
+      seen = {std::max(to.left, to.left - part.left / x), std::max(to.top, to.top - part.top / y),
+              std::min(to.right, to.left + (size.x - part.left) / x),
+              std::min(to.bottom, to.top + (size.y - part.top) / y)};
+    }
     Write(seen, from,
           {{part.left + (seen.left - to.left) * x, part.top + (seen.top - to.top) * y},
            {x, 0},
@@ -496,7 +505,8 @@ class ComposingGpu : public ProgramObserver {
   std::vector<FloatPoint> extents_;
   VideoResource* output_ = nullptr;
   const u8 *constants_[2] = {}, *vertices_ = nullptr, *matrix_ = nullptr;
-  Color borders_ = {};   // around a video that is read
+  Color border_ = {};  // around a video that is read
+  bool hasBorder_ = false;
   u32 drawnWidth_ = 0;   // of the target, in elements
   u32 firstHeight_ = 0;  // of what is read first
   bool isDone_ = false, readsFrame_ = false;

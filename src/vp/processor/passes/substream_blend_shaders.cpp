@@ -66,7 +66,7 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                                              SurfacePlanes* video, SurfacePlanes* substream,
                                              const SubstreamBlendRects& rects, u32 background,
                                              const ColorConversionMatrix& matrix, f32 exponent) {
-  constexpr u32 kBorder = 6;
+  constexpr u32 kClamp = 2, kBorder = 6;
   constexpr u8 kZero = kChannelZero;
   if (device == nullptr || to == nullptr || video == nullptr || substream == nullptr) {
     return kResultFailed;
@@ -88,6 +88,9 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   };
   const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
   const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
+  // Filters mix the border into the edges of an enlarged video. Without bars there is none.
+  const bool hasBars = Intersect(rects.videoTo, rects.target) != rects.target;
+  const u32 addressMode = hasBars ? kBorder : kClamp;
 
   // Corners of the target; then where each one lies in the video and in the substream.
   const FloatRect& area = rects.target;
@@ -111,16 +114,16 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                .jobTags = {exponent != 1 ? kTagGamma : kTagNone},
                .textures = TextureInputs{{luma,
                                           {.channels = {0, kZero, kZero, kZero},
-                                           .addressMode = kBorder,
+                                           .addressMode = addressMode,
                                            .filter = kFilterLinear,
-                                           .border = lumaBorder,
+                                           .border = hasBars ? lumaBorder : nullptr,
                                            .width = lumaPart.width,
                                            .height = lumaPart.height}},
                                          {chroma,
                                           {.channels = {0, 1, kZero, kZero},
-                                           .addressMode = kBorder,
+                                           .addressMode = addressMode,
                                            .filter = kFilterLinear,
-                                           .border = chromaBorder,
+                                           .border = hasBars ? chromaBorder : nullptr,
                                            .width = chromaPart.width,
                                            .height = chromaPart.height}},
                                          {overlay,
