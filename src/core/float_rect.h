@@ -34,6 +34,12 @@ inline FloatRect GetChromaRect(const FloatRect& pixels) {
           std::ceil(pixels.bottom / 2)};
 }
 
+// All pixels of those samples.
+inline FloatRect AlignToChroma(const FloatRect& pixels) {
+  const FloatRect samples = GetChromaRect(pixels);
+  return {2 * samples.left, 2 * samples.top, 2 * samples.right, 2 * samples.bottom};
+}
+
 // The integer part, as far as the type reaches; 0 for what is not a number.
 template <typename Integer>
 constexpr Integer TruncateTo(f64 value) {

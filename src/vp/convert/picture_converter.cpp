@@ -244,7 +244,8 @@ Result PictureConverter::ConvertRgbToNv12(VideoDevice* device, VideoResource* to
 
   PcomQuad quad;
   WriteQuadPositions(&quad, toRect, *to);
-  WriteTexCoords(&quad, 0, fromRect, *from, {0.5f, 0.5f}, 0);
+  WriteTexCoords(&quad, 0, PicturePlace{fromRect, toRect}.GetSource(AlignToChroma(toRect)), *from,
+                 {0.5f, 0.5f}, 0);
   Result result = kResultOk;
   if (vertices_ == nullptr)
     result = CreateByteBuffer(device, &vertices_, sizeof(quad), kHeapPreferSecondAgp);

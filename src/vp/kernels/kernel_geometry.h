@@ -27,6 +27,14 @@ struct TruncatedRect {
   i32 left = 0, top = 0, right = 0, bottom = 0;
 };
 
+// The nearest edges. Where a part of a picture begins within a chroma sample, it is off by half of
+// it at most.
+inline TruncatedRect RoundRect(const FloatRect& rect) {
+  constexpr f32 kHalf = 0.5f;
+  return TruncatedRect(
+      {rect.left + kHalf, rect.top + kHalf, rect.right + kHalf, rect.bottom + kHalf});
+}
+
 struct TruncatedSize {
   explicit TruncatedSize(const FloatRect& rect)
       : width(TruncateTo<i32>(rect.right - rect.left)),

@@ -40,16 +40,15 @@ Result Launch(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoRe
   if (target == nullptr || source == nullptr || !HasExtent(toRect) || !HasExtent(fromRect)) {
     return kResultFailed;
   }
-  constexpr f32 kHalf = 0.5f;  // to the nearest sample
-  const TruncatedRect toPlace(toRect), fromPlace({fromRect.left + kHalf, fromRect.top + kHalf});
-  const TruncatedSize toSize(toRect), fromSize(fromRect);
+  const TruncatedRect toPlace(toRect), fromPlace = RoundRect(fromRect);
+  const TruncatedSize toSize(toRect);
 
   KernelLauncher launch(device, row.kernelId);
   launch.Image(from, row.plane, row.input);
   launch.Image(to, row.plane, row.output);
   for (u32 i = 0; i < row.controlCount; ++i) AddValues(launch, procAmp[row.controls[i]]);
   AddValues(launch, toPlace.left, toPlace.top, fromPlace.left, fromPlace.top, toSize.width,
-            toSize.height, fromSize.width, fromSize.height);
+            toSize.height, fromPlace.right - fromPlace.left, fromPlace.bottom - fromPlace.top);
   if (&row == &kPacked) AddValues(launch, u32(from->format == ResourceFormat::UYVY));
   AddValues(launch, source->GetWidthInFormat(row.element), source->height);
   const i32 planeWidth = i32(target->GetWidthInFormat(row.element));

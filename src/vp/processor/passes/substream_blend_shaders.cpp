@@ -33,23 +33,20 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
   if (frame == nullptr || overlayFrame == nullptr) return kResultFailed;
   SurfaceBase* const overlay = overlayFrame->GetPlane(0);
-  const FloatRect samples = GetChromaRect(toRect);
+  FloatRect shared = AlignToChroma(toRect);
+  const auto getSource = [&] { return PicturePlace{fromRect, toRect}.GetSource(shared); };
   if (video->format == ResourceFormat::YUY2) {  // an element holds two pixels
-    const FloatRect pairs = {samples.left, toRect.top, samples.right, toRect.bottom};
-    const FloatRect pixels = {2 * pairs.left, pairs.top, 2 * pairs.right, pairs.bottom};
-    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs,
-                             PicturePlace{fromRect, toRect}.GetSource(pixels));
+    shared.top = toRect.top;
+    shared.bottom = toRect.bottom;
+    const FloatRect pairs = {shared.left / 2, shared.top, shared.right / 2, shared.bottom};
+    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs, getSource());
   }
   const FloatRect size = FloatRect::FromSize(video->width, video->height);
   const Result result =
       BlendAyuvOverLuma(device, frame->GetPlane(0), overlay, {size, fromRect, toRect}, 26);
-  const FloatRect pixels = {2 * samples.left, 2 * samples.top, 2 * samples.right,
-                            2 * samples.bottom};
-  return result == kResultOk
-             ? BlendAyuvOverChroma(device, frame->GetPlane(1), overlay,
-                                   {size, PicturePlace{fromRect, toRect}.GetSource(pixels), pixels},
-                                   26)
-             : result;
+  return result == kResultOk ? BlendAyuvOverChroma(device, frame->GetPlane(1), overlay,
+                                                   {size, getSource(), shared}, 26)
+                             : result;
 }
 
 Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* to,
