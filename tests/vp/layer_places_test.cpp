@@ -88,10 +88,15 @@ class ComposingGpu : public ProgramObserver {
     const VideoResource& from = *images_[0];
     const f32 height = f32(from.height) * extents_[0].y / f32(firstHeight_);  // that is seen
     const u32 plane = &surface != surface.ownerView->GetPlane(0);
-    trail_.Write({output_, plane},
-                 getRect(0, f32(output_->width) / f32(drawnWidth_),
-                         f32(output_->height) / f32(surface.height)),
-                 {&from, plane}, getRect(2, f32(from.width), height));
+    FloatRect to = getRect(0, f32(output_->width) / f32(drawnWidth_),
+                           f32(output_->height) / f32(surface.height));
+    FloatRect part = getRect(2, f32(from.width), height);
+    const f32 beyond = part.bottom - height;
+    if (beyond > 2) {  // more than samplers round: only the last row is left
+      to.bottom -= beyond * (to.bottom - to.top) / (part.bottom - part.top);
+      part.bottom = height;
+    }
+    trail_.Write({output_, plane}, to, {&from, plane}, part);
   }
   // Any other program leaves the picture where it is.
   void FollowOther(const SurfaceBase& surface) {
@@ -408,6 +413,26 @@ struct Request {
 
 const Request kRequests[] = {
     {"alone", 320, 240, {0, 0, 320, 240}, {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
+    {"cropped above and below",
+     320,
+     160,
+     {0, 0, 320, 160},
+     {{NV12, 320, 240, {0, 40, 320, 200}, {0, 0, 320, 160}}}},
+    {"cropped at an odd row",
+     320,
+     242,
+     {0, 0, 320, 242},
+     {{NV12, 320, 240, {0, 0, 320, 181}, {0, 0, 320, 181}}}},
+    {"cropped at an odd row and enlarged",
+     320,
+     242,
+     {0, 0, 320, 242},
+     {{NV12, 320, 240, {0, 0, 320, 181}, {0, 0, 320, 242}}}},
+    {"cut off by the target at an odd row",
+     320,
+     242,
+     {0, 0, 320, 181},
+     {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
     {"between bars",
      400,
      240,
