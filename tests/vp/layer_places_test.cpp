@@ -41,6 +41,7 @@ class ComposingGpu : public ProgramObserver {
     Begin();
     if (images_.empty()) {
       readsFrame_ = surface.fieldKind == kFrame;
+      firstWidth_ = surface.width;
       firstHeight_ = surface.height;
     }
     images_.push_back(surface.GetResource());
@@ -53,7 +54,7 @@ class ComposingGpu : public ProgramObserver {
   void BindVertices(SurfaceBase& vertices) override { vertices_ = GetMemory(vertices, 0); }
   void BindTarget(SurfaceBase& target, SurfaceFormat view, bool) override {
     Begin();
-    drawnWidth_ = target.GetWidthInFormat(view);
+    drawnSamples_ = f32(BytesPerElementOfFormat(view)) / f32(target.bytesPerElement);
   }
   void Finish(SurfaceBase& surface) override {
     if (std::exchange(isDone_, true)) return;
@@ -75,7 +76,7 @@ class ComposingGpu : public ProgramObserver {
     if (!std::exchange(isDone_, false)) return;
     images_.clear();
     extents_.clear();
-    drawnWidth_ = 0;
+    drawnSamples_ = 0;
   }
   void CheckFields() { isCombed |= images_[0] == interlaced && readsFrame_; }
   // Most shaders draw one rectangle. Registers hold x, y, u and v of each corner.
@@ -86,17 +87,24 @@ class ComposingGpu : public ProgramObserver {
                        corners[first + 9] * y};
     };
     const VideoResource& from = *images_[0];
+    const f32 width = extents_[0].x * f32(from.width) / f32(firstWidth_);
     const f32 height = f32(from.height) * extents_[0].y / f32(firstHeight_);  // that is seen
     const u32 plane = &surface != surface.ownerView->GetPlane(0);
-    FloatRect to = getRect(0, f32(output_->width) / f32(drawnWidth_),
-                           f32(output_->height) / f32(surface.height));
-    FloatRect part = getRect(2, f32(from.width), height);
+    const f32 x = drawnSamples_ * f32(output_->width) / f32(surface.width),
+              y = f32(output_->height) / f32(surface.height);
+    const FloatRect to = getRect(0, x, y), part = getRect(2, width, height);
+    const f32 right = (part.right - part.left) / (to.right - to.left),
+              down = (part.bottom - part.top) / (to.bottom - to.top);
+    // Elements are written whose middle is inside.
+    const auto cover = [](f32 edge, f32 size) { return std::ceil(edge / size - 0.5f) * size; };
+    FloatRect seen = {cover(to.left, x), cover(to.top, y), cover(to.right, x), cover(to.bottom, y)};
     const f32 beyond = part.bottom - height;
-    if (beyond > 2) {  // more than samplers round: only the last row is left
-      to.bottom -= beyond * (to.bottom - to.top) / (part.bottom - part.top);
-      part.bottom = height;
-    }
-    trail_.Write({output_, plane}, to, {&from, plane}, part);
+    if (beyond > 2) seen.bottom -= beyond / down;  // more than samplers round: only the last row
+    trail_.Write(
+        {output_, plane}, seen, {&from, plane},
+        {{part.left + (seen.left - to.left) * right, part.top + (seen.top - to.top) * down},
+         {right, 0},
+         {0, down}});
   }
   // Any other program leaves the picture where it is.
   void FollowOther(const SurfaceBase& surface) {
@@ -145,7 +153,7 @@ class ComposingGpu : public ProgramObserver {
     if (operation >= kConverted) operation = 255;
     if (!GetStackOfPass(operation)) operation -= kPlainDistance;
     const std::optional<PassStack> pass = GetStackOfPass(operation);
-    if (!pass) return drawnWidth_ != 0 ? FollowQuad(surface) : FollowOther(surface);
+    if (!pass) return drawnSamples_ != 0 ? FollowQuad(surface) : FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
     const DeviceContext& context = *device_->GetWriter(kEngineMain)->context;
@@ -376,8 +384,8 @@ class ComposingGpu : public ProgramObserver {
   std::vector<FloatPoint> extents_;
   VideoResource* output_ = nullptr;
   const u8 *constants_[2] = {}, *vertices_ = nullptr;
-  u32 drawnWidth_ = 0;   // of the target, in elements
-  u32 firstHeight_ = 0;  // of what is read first
+  f32 drawnSamples_ = 0;                  // of the target in an element; 0: nothing is drawn
+  u32 firstWidth_ = 0, firstHeight_ = 0;  // of what is read first
   bool isDone_ = false, readsFrame_ = false;
 };
 
@@ -402,6 +410,7 @@ struct Request {
   FloatRect target;
   std::vector<Layer> layers;
   f32 contrast = 1;
+  std::optional<HostSize11> constriction = {};
 
   // Neither turned nor translucent videos: all that Direct3D 9 knows.
   bool IsUpright() const {
@@ -433,6 +442,23 @@ const Request kRequests[] = {
      242,
      {0, 0, 320, 181},
      {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
+    {"of an odd width",
+     862,
+     480,
+     {0, 0, 862, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {4, 0, 858, 480}}}},
+    {"of an odd width, adjusted",
+     862,
+     480,
+     {0, 0, 862, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {4, 0, 858, 480}}},
+     1.5f},
+    {"of an odd width, adjusted where it lies",
+     854,
+     480,
+     {0, 0, 854, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {0, 0, 854, 480}}},
+     1.5f},
     {"between bars",
      400,
      240,
@@ -520,7 +546,8 @@ class Screen {
                                 .target = request.target,
                                 .layers = request.layers,
                                 .isInterlaced = isInterlaced,
-                                .contrast = request.contrast})) {
+                                .contrast = request.contrast,
+                                .constriction = request.constriction})) {
       return "refused";
     }
     target_ = application_->target;
@@ -619,10 +646,26 @@ TEST_P(LayerPlaces, AreTheSameInDirect3D9) { Compare(MakeApplication9, true); }
 TEST_P(LayerPlaces, StayWhenColorsAreAdjusted) {
   Screen screen(GpuVariant(GetParam()), MakeApplication9);
   for (const ResourceFormat format : {YUY2, UYVY}) {
-    const FloatRect whole = {0, 0, 320, 240}, place = {40, 20, 360, 260};
-    const Request request = {
-        "moved", 400, 280, {0, 0, 400, 280}, {{format, 320, 240, whole, place}}, 1.5f};
-    EXPECT_EQ(screen.Show(request, format, false), "") << (format == YUY2 ? "YUY2" : "UYVY");
+    for (const u32 width : {320}) {
+      SCOPED_TRACE(testing::Message() << (format == YUY2 ? "YUY2, " : "UYVY, ") << width);
+      const FloatRect part = FloatRect::FromSize(width, 240),
+                      place = {40, 20, 40 + part.right, 260};
+      const Request request = {
+          "moved", 402, 280, {0, 0, 402, 280}, {{format, 320, 240, part, place}}, 1.5f};
+      EXPECT_EQ(screen.Show(request, format, false), "");
+    }
+  }
+}
+
+TEST_P(LayerPlaces, StayWhenTheOutputIsConstricted) {
+  Screen screen(GpuVariant(GetParam()), MakeApplication11);
+  const Request request = {.width = 640,
+                           .height = 480,
+                           .target = {101, 21, 480, 420},
+                           .layers = {{NV12, 320, 240, {0, 0, 320, 240}, {101, 21, 480, 420}}},
+                           .constriction = HostSize11{500, 350}};
+  for (const ResourceFormat format : {XRGB8888, NV12}) {
+    EXPECT_EQ(screen.Show(request, format, false), "") << (format == NV12 ? "as video" : "as RGB");
   }
 }
 
