@@ -41,6 +41,7 @@ class ComposingGpu : public ProgramObserver {
     Begin();
     if (images_.empty()) {
       readsFrame_ = surface.fieldKind == kFrame;
+      firstWidth_ = surface.width;
       firstHeight_ = surface.height;
     }
     images_.push_back(surface.GetResource());
@@ -67,7 +68,7 @@ class ComposingGpu : public ProgramObserver {
   void BindVertices(SurfaceBase& vertices) override { vertices_ = GetMemory(vertices, 0); }
   void BindTarget(SurfaceBase& target, SurfaceFormat view, bool) override {
     Begin();
-    drawnWidth_ = target.GetWidthInFormat(view);
+    drawnSamples_ = f32(BytesPerElementOfFormat(view)) / f32(target.bytesPerElement);
   }
   void Finish(SurfaceBase& surface) override {
     if (std::exchange(isDone_, true)) return;
@@ -90,7 +91,7 @@ class ComposingGpu : public ProgramObserver {
     images_.clear();
     extents_.clear();
     hasBorder_ = false;
-    drawnWidth_ = 0;
+    drawnSamples_ = 0;
   }
   void CheckFields() { isCombed |= images_[0] == interlaced && readsFrame_; }
   // Most shaders draw one rectangle. Registers hold x, y, u and v of each corner.
@@ -101,8 +102,19 @@ class ComposingGpu : public ProgramObserver {
                        corners[first + 9] * y};
     };
     const VideoResource& from = *images_[0];
+    const f32 width = extents_[0].x * f32(from.width) / f32(firstWidth_);
     const f32 height = f32(from.height) * extents_[0].y / f32(firstHeight_);  // that is seen
     const u32 plane = &surface != surface.ownerView->GetPlane(0);
+    const f32 x = drawnSamples_ * f32(output_->width) / f32(surface.width),
+              y = f32(output_->height) / f32(surface.height);
+    const FloatRect to = getRect(0, x, y), part = getRect(2, width, height);
+    const f32 right = (part.right - part.left) / (to.right - to.left),
+              down = (part.bottom - part.top) / (to.bottom - to.top);
+    // Elements are written whose middle is inside.
+    const auto cover = [](f32 edge, f32 size) { return std::ceil(edge / size - 0.5f) * size; };
+    FloatRect seen = {cover(to.left, x), cover(to.top, y), cover(to.right, x), cover(to.bottom, y)};
+    const f32 beyond = part.bottom - height;
+    if (beyond > 2) seen.bottom -= beyond / down;  // more than samplers round: only the last row
     Paint paint;
     const f32 *const gains = GetRegister(0), *const offsets = GetRegister(1);
     const auto adjust = [&](u32 channel, u32 component) {
@@ -114,10 +126,12 @@ class ComposingGpu : public ProgramObserver {
     if (operation == kAdjustLuma || operation == kAdjustPacked) adjust(0, 0);
     if (operation == kAdjustChroma) adjust(1, 0), adjust(2, 1);
     if (operation == kAdjustPacked) adjust(1, 1), adjust(2, 3);
-    trail_.Write({output_, plane},
-                 getRect(0, f32(output_->width) / f32(drawnWidth_),
-                         f32(output_->height) / f32(surface.height)),
-                 {&from, plane}, getRect(2, f32(from.width), height), paint);
+    trail_.Write(
+        {output_, plane}, seen, {&from, plane},
+        {{part.left + (seen.left - to.left) * right, part.top + (seen.top - to.top) * down},
+         {right, 0},
+         {0, down}},
+        false, paint);
   }
   // Any other program leaves the picture where it is.
   void FollowOther(const SurfaceBase& surface) {
@@ -171,7 +185,7 @@ class ComposingGpu : public ProgramObserver {
     if (operation >= kConverted) operation = 255;
     if (!GetStackOfPass(operation)) operation -= kPlainDistance;
     const std::optional<PassStack> pass = GetStackOfPass(operation);
-    if (!pass) return drawnWidth_ != 0 ? FollowQuad(surface) : FollowOther(surface);
+    if (!pass) return drawnSamples_ != 0 ? FollowQuad(surface) : FollowOther(surface);
 
     // The indices stand before the draw, three for each rectangle.
     const DeviceContext& context = *device_->GetWriter(kEngineMain)->context;
@@ -507,8 +521,8 @@ class ComposingGpu : public ProgramObserver {
   const u8 *constants_[2] = {}, *vertices_ = nullptr, *matrix_ = nullptr;
   Color border_ = {};  // around a video that is read
   bool hasBorder_ = false;
-  u32 drawnWidth_ = 0;   // of the target, in elements
-  u32 firstHeight_ = 0;  // of what is read first
+  f32 drawnSamples_ = 0;                  // of the target in an element; 0: nothing is drawn
+  u32 firstWidth_ = 0, firstHeight_ = 0;  // of what is read first
   bool isDone_ = false, readsFrame_ = false;
 };
 

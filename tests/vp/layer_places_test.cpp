@@ -36,6 +36,7 @@ struct Request {
   std::vector<Layer> layers;
   f32 contrast = 1, brightness = 0;
   std::optional<u32> space = {};
+  std::optional<HostSize11> constriction = {};
 
   // Neither turned nor translucent videos: all that Direct3D 9 knows.
   bool IsUpright() const {
@@ -47,6 +48,43 @@ struct Request {
 
 const Request kRequests[] = {
     {"alone", 320, 240, {0, 0, 320, 240}, {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
+    {"cropped above and below",
+     320,
+     160,
+     {0, 0, 320, 160},
+     {{NV12, 320, 240, {0, 40, 320, 200}, {0, 0, 320, 160}}}},
+    {"cropped at an odd row",
+     320,
+     242,
+     {0, 0, 320, 242},
+     {{NV12, 320, 240, {0, 0, 320, 181}, {0, 0, 320, 181}}}},
+    {"cropped at an odd row and enlarged",
+     320,
+     242,
+     {0, 0, 320, 242},
+     {{NV12, 320, 240, {0, 0, 320, 181}, {0, 0, 320, 242}}}},
+    {"cut off by the target at an odd row",
+     320,
+     242,
+     {0, 0, 320, 181},
+     {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
+    {"of an odd width",
+     862,
+     480,
+     {0, 0, 862, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {4, 0, 858, 480}}}},
+    {"of an odd width, adjusted",
+     862,
+     480,
+     {0, 0, 862, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {4, 0, 858, 480}}},
+     1.5f},
+    {"of an odd width, adjusted where it lies",
+     854,
+     480,
+     {0, 0, 854, 480},
+     {{NV12, 854, 480, {0, 0, 854, 480}, {0, 0, 854, 480}}},
+     1.5f},
     {"between bars",
      400,
      240,
@@ -256,7 +294,8 @@ class Screen {
                                 .space = request.space,
                                 .isInterlaced = isInterlaced,
                                 .contrast = request.contrast,
-                                .brightness = request.brightness})) {
+                                .brightness = request.brightness,
+                                .constriction = request.constriction})) {
       return "refused";
     }
     target_ = application_->target;
@@ -465,10 +504,26 @@ TEST_P(LayerPlaces, CombineInDirect3D9) {
 TEST_P(LayerPlaces, StayWhenColorsAreAdjusted) {
   Screen screen(GpuVariant(GetParam()), MakeApplication9);
   for (const ResourceFormat format : {YUY2, UYVY}) {
-    const FloatRect whole = {0, 0, 320, 240}, place = {40, 20, 360, 260};
-    const Request request = {
-        "moved", 400, 280, {0, 0, 400, 280}, {{format, 320, 240, whole, place}}, 1.5f};
-    EXPECT_EQ(screen.Show(request, format, false), "") << (format == YUY2 ? "YUY2" : "UYVY");
+    for (const u32 width : {320}) {
+      SCOPED_TRACE(testing::Message() << (format == YUY2 ? "YUY2, " : "UYVY, ") << width);
+      const FloatRect part = FloatRect::FromSize(width, 240),
+                      place = {40, 20, 40 + part.right, 260};
+      const Request request = {
+          "moved", 402, 280, {0, 0, 402, 280}, {{format, 320, 240, part, place}}, 1.5f};
+      EXPECT_EQ(screen.Show(request, format, false), "");
+    }
+  }
+}
+
+TEST_P(LayerPlaces, StayWhenTheOutputIsConstricted) {
+  Screen screen(GpuVariant(GetParam()), MakeApplication11);
+  const Request request = {.width = 640,
+                           .height = 480,
+                           .target = {101, 21, 480, 420},
+                           .layers = {{NV12, 320, 240, {0, 0, 320, 240}, {101, 21, 480, 420}}},
+                           .constriction = HostSize11{500, 350}};
+  for (const ResourceFormat format : {XRGB8888, NV12}) {
+    EXPECT_EQ(screen.Show(request, format, false), "") << (format == NV12 ? "as video" : "as RGB");
   }
 }
 

@@ -19,7 +19,8 @@ class ProgramObserver {
  public:
   virtual ~ProgramObserver() = default;
   virtual void Begin(VideoResource&) {}  // a new one
-  // Textures, and images that are read or written.
+  // Textures, and images that are read or written: so many samples wide, perhaps with some beyond
+  // the end.
   virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) {}
   virtual void ReadBeyond(SurfaceBase&, const f32* borderOrNull) {}  // a texture's border
   virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) {}
@@ -37,7 +38,9 @@ class ObservedPlane : public FamilySurface {
   void WriteImageDescriptor(VideoDevice* device, u32 slot, SurfaceFormat view, u32 numberFormat,
                             const u8 channels[4], u32 access, u32 viewWidth,
                             u32 viewHeight) override {
-    observer_.Read(*this, channels, viewWidth, viewHeight);
+    const u32 elements = viewWidth != 0 ? viewWidth : GetWidthInFormat(view);
+    observer_.Read(*this, channels, elements * BytesPerElementOfFormat(view) / bytesPerElement,
+                   viewHeight);
     FamilySurface::WriteImageDescriptor(device, slot, view, numberFormat, channels, access,
                                         viewWidth, viewHeight);
   }

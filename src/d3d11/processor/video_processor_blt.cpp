@@ -92,6 +92,7 @@ struct Intermediate {
   ResourceFormat format = NV12;
   bool isConverted = false;  // by a processor, from RGB in the output's colours
   u32 width = 0, height = 0;
+  FloatRect place;  // on the output
   VideoResource *surface = nullptr, *rightSurface = nullptr;
 };
 
@@ -113,6 +114,7 @@ class ProcessorBlt {
   bool AreAllSt2084() const;
   void Constrict();
   void Unconstrict();
+  bool IsPart() const;
 
   HResult Draw();
   bool CreateIntermediates();
@@ -253,6 +255,7 @@ Result ProcessorBlt::RunMode() {
 void ProcessorBlt::PlanIntermediate() {
   intermediate_.width = output_->width;
   intermediate_.height = output_->height;
+  intermediate_.place = FloatRect::FromSize(output_->width, output_->height);
   if (output_->format == NV12Tiled &&
       (isComplex_ || !inputs_[0]->IsYuvFormat() || (HasWideElements() && IsScaled()))) {
     intermediate_.isWanted = true;
@@ -350,11 +353,21 @@ void ProcessorBlt::Constrict() {
   intermediate_.height = size.height;
   if (!output_->IsNv12Family()) intermediate_.format = output_->format;
 
-  const auto scale = [=](OptionalRect* place) {
-    const FloatRect rect = place->rect;
-    if (!place->isEnabled) return;
-    place->rect = {rect.left * scaleX, rect.top * scaleY, rect.right * scaleX,
-                   rect.bottom * scaleY};
+  // Only the target's rectangle is drawn: around it there would be nothing to enlarge.
+  FloatRect& whole = intermediate_.place;
+  const FloatRect part = Intersect(whole, processor_.output.target.rect);
+  if (IsPart() && part.left < part.right && part.top < part.bottom) {
+    const auto countSamples = [](f32 exact) {  // chroma has half as many
+      return std::max(2u, 2 * TruncateTo<u32>(exact / 2 + 0.5f));
+    };
+    whole = part;
+    intermediate_.width = countSamples((part.right - part.left) * scaleX);
+    intermediate_.height = countSamples((part.bottom - part.top) * scaleY);
+  }
+  const PicturePlace enlarged = {FloatRect::FromSize(intermediate_.width, intermediate_.height),
+                                 whole};
+  const auto scale = [&](OptionalRect* place) {
+    if (place->isEnabled) place->rect = enlarged.GetSource(place->rect);
   };
   scale(&processor_.output.target);
   for (VideoProcessorStreamState& stream : processor_.streams) scale(&stream.destination);
@@ -386,9 +399,12 @@ bool ProcessorBlt::CreateIntermediates() {
 }
 
 // Tiled pictures are written as a whole, with what lies around the target's rectangle.
+bool ProcessorBlt::IsPart() const {
+  return processor_.output.target.isEnabled && output_->format != NV12Tiled;
+}
+
 bool ProcessorBlt::KeepSurroundings() {
-  if (intermediate_.surface == nullptr || output_->format != NV12Tiled ||
-      !processor_.output.target.isEnabled) {
+  if (intermediate_.surface == nullptr || !processor_.output.target.isEnabled || IsPart()) {
     return true;
   }
   const auto copy = [&](VideoResource* to, VideoResource* from) {
@@ -401,9 +417,8 @@ Result ProcessorBlt::FinishIntermediates() {
   const auto finish = [&](VideoResource* surface, VideoResource* target) -> Result {
     if (surface == nullptr) return kResultOk;
     PicturePlace place = {FloatRect::FromSize(surface->width, surface->height),
-                          FloatRect::FromSize(target->width, target->height)};
-    const bool isPart = processor_.output.target.isEnabled && target->format != NV12Tiled;
-    if (isPart && !place.ClipTo(keptTarget_)) return kResultOk;
+                          intermediate_.place};
+    if (IsPart() && !place.ClipTo(keptTarget_)) return kResultOk;
     if (intermediate_.isConverted) return ConvertComposed(target, surface, place);
     SurfaceBlitter& blitter = *device_->surfaceBlitter;
     const bool isEnlarged = surface->width != target->width || surface->height != target->height;

@@ -110,7 +110,7 @@ TEST_F(ProcessorTest, ConstrictsOnlyWhileItDraws) {
   const u32 before = host.callCount;
   ASSERT_EQ(Blt(output, {{.isEnabled = 1, .input = input}}), 0);
   HostVideoProcessor& state = GetProcessor();
-  EXPECT_EQ(state.streams[0].record->destinationRect.right, 500) << "drawn at half the size";
+  EXPECT_EQ(state.streams[0].record->destinationRect.right, 450) << "drawn at half the size";
   EXPECT_EQ(state.streams[0].destination.rect.right, 1000);
   EXPECT_EQ(state.output.target.rect.left, 100);
 
