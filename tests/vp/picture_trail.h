@@ -139,7 +139,7 @@ class Trail {
       const f32 x = point.x - toRect.left, y = point.y - toRect.top;
       const auto& [start, right, down] = walk;
       const auto clamp = [](f32 place, u32 size) {  // as samplers do
-        return std::clamp(place, 0.0f, f32(size) - 0.5f);
+        return std::clamp(place, 0.0f, f32(size) - 0.1f);
       };
       return {clamp(start.x + x * right.x + y * down.x, from.picture->width),
               clamp(start.y + x * right.y + y * down.y, from.picture->height)};

@@ -55,12 +55,14 @@ bool VideoProcessor::DecideEnhancement(Frame& frame) {
 
 bool VideoProcessor::Frame::HasAdjustedBars() const {
   if (AreEqual(main->destination, request.targetRect)) return false;
+  if (hasProcAmp) return true;
+  // Of the user's own controls, only brightness changes black.
   Frame plain = *this;
   plain.adjustsColors = false;
-  const auto getMatrix = [](const Frame& frame) {
-    return frame.GetMatrix(frame.main->surface, frame.GetColors());
+  const auto getBlack = [](const Frame& frame) {
+    return frame.GetMatrix(frame.main->surface, frame.GetColors()).m[0];
   };
-  return hasProcAmp || !std::ranges::equal(getMatrix(*this).m, getMatrix(plain).m);
+  return getBlack(*this) != getBlack(plain);
 }
 
 u32 VideoProcessor::Frame::GetBackground(const VideoResource& to) const {
