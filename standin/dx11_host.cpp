@@ -315,8 +315,10 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
     const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
     if (host.Fails() || to == nullptr || from == nullptr) return 1;
-    return !CopyPicture(host.memory, *to, ToRectangle(*block->toBox), *from,
-                        ToRectangle(*block->fromBox));
+    const HostRectangle toRect = ToRectangle(*block->toBox),
+                        fromRect = ToRectangle(*block->fromBox);
+    host.cost.pictureBytes += to->CountBytes(toRect) + from->CountBytes(fromRect);
+    return !CopyPicture(host.memory, *to, toRect, *from, fromRect);
   };
   callbacks.fill = [](HostDevice11 hd, const HostFill11* block) -> u32 {
     Dx11Host& host = Get(hd);
@@ -325,8 +327,9 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const u32 color = PackColor(block->color);
     const u64 packed[3] = {color};
     const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
-    FillPicture(host.memory, *picture, ToRectangle(*block->box),
-                picture->planeCount == 1 ? packed : planar);
+    const HostRectangle rect = ToRectangle(*block->box);
+    host.cost.pictureBytes += picture->CountBytes(rect);
+    FillPicture(host.memory, *picture, rect, picture->planeCount == 1 ? packed : planar);
     return 0;
   };
   callbacks.filteredCopy = [](HostDevice11 hd, u32, const HostFilteredCopy11*) -> u32 {

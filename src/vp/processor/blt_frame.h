@@ -27,6 +27,7 @@ struct VideoProcessor::Frame {
 
   bool isEnhanced = false, hasSubstreams = false, hasBackground = false, isUnscaled = false,
        hasProcAmp = false, keepsFormat = false;
+  bool isJoinedUnscaled = false;  // with its sub-stream and its bars, in one step
 
   // Of the main picture. The target's matrix counts where the host has named none for it.
   ColorSpace GetColors() const {
