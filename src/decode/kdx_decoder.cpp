@@ -149,12 +149,6 @@ Result KdxDecoder::SetRenderTarget(VideoDevice* device, VideoResource* orNull) {
   return kResultOk;
 }
 
-void KdxDecoder::ForgetTarget(const VideoResource* gone) {
-  if (renderTarget_ == gone) renderTarget_ = nullptr;
-  if (decodeTarget_ == gone) SetDecodeTarget(nullptr);
-  if (histogramBuffer_ == gone) histogramBuffer_ = nullptr;
-}
-
 void KdxDecoder::SetDecodeTarget(VideoResource* target) {
   decodeTarget_ = target;
   if (isOpened_) codec_->decodeTarget = target;
