@@ -315,14 +315,18 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
     const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
     if (host.Fails() || to == nullptr || from == nullptr) return 1;
-    return !CopyPicture(host.memory, *to, ToRectangle(*block->toBox), *from,
-                        ToRectangle(*block->fromBox));
+    const HostRectangle toRect = ToRectangle(*block->toBox),
+                        fromRect = ToRectangle(*block->fromBox);
+    host.cost.pictureBytes += to->CountBytes(toRect) + from->CountBytes(fromRect);
+    return !CopyPicture(host.memory, *to, toRect, *from, fromRect);
   };
   callbacks.fill = [](HostDevice11 hd, const HostFill11* block) -> u32 {
     Dx11Host& host = Get(hd);
     const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
     if (host.Fails() || picture == nullptr) return 1;
-    FillPicture(host.memory, *picture, ToRectangle(*block->box), PackColor(block->color));
+    const HostRectangle rect = ToRectangle(*block->box);
+    host.cost.pictureBytes += picture->CountBytes(rect);
+    FillPicture(host.memory, *picture, rect, PackColor(block->color));
     return 0;
   };
   callbacks.filteredCopy = [](HostDevice11 hd, u32, const HostFilteredCopy11*) -> u32 {

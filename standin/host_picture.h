@@ -27,6 +27,7 @@ struct HostPicture {
   u64 gpuAddress = 0;
 
   u32 GetBytes() const { return pitch * rows; }
+  u32 CountBytes(const HostRectangle&) const;  // within it
 };
 
 // Nearest element; false when the pictures are of different kinds.

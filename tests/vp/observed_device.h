@@ -75,31 +75,18 @@ class ObservedPlane : public FamilySurface {
   ProgramObserver& observer_;
 };
 
-// Lets an observer see all pictures and buffers that a host's device makes from now on, and grants
-// it only the features that the test wants. The device must outlive it.
-class ObservedDevice {
+// Lets an observer see all pictures and buffers that a device makes from now on. The device must
+// outlive it.
+class ObservedPictures {
  public:
-  ObservedDevice(VideoDevice& device, ProgramObserver& observer)
-      : device_(device),
-        observer_(observer),
-        manager_(std::move(device.shell->capManager)),
-        choices_(std::move(device.shell->featureState)),
-        features(*device.shell) {
-    device.shell->featureState.swap(choices_);  // the user's own
-    ForgetConstants();
+  ObservedPictures(VideoDevice& device, ProgramObserver& observer)
+      : device_(device), observer_(observer) {
     device.resourceManager = std::make_unique<Resources>(*this, std::move(device.resourceManager));
   }
-  ~ObservedDevice() {
+  ~ObservedPictures() {
     device_.resourceManager = static_cast<Resources&>(*device_.resourceManager).TakeReal();
-    device_.shell->capManager = std::move(manager_);
   }
-  ObservedDevice(const ObservedDevice&) = delete;
-
-  // Programs may leave some of their constants as older ones left them.
-  void ForgetConstants() {
-    RecycledBufferList* const buffers = device_.GetWriter(kEngineMain)->buffers.get();
-    if (buffers != nullptr) buffers->ReleaseAll(&device_);
-  }
+  ObservedPictures(const ObservedPictures&) = delete;
 
   void Observe(VideoResource& resource) {
     observer_.Begin(resource);
@@ -117,7 +104,7 @@ class ObservedDevice {
  private:
   class Resources : public ResourceManager {
    public:
-    Resources(ObservedDevice& owner, std::unique_ptr<ResourceManager> real)
+    Resources(ObservedPictures& owner, std::unique_ptr<ResourceManager> real)
         : owner_(owner), real_(std::move(real)) {}
 
     Result CreateResource(VideoDevice* device, VideoResource** out, u32 width, u32 height,
@@ -134,12 +121,36 @@ class ObservedDevice {
     std::unique_ptr<ResourceManager> TakeReal() { return std::move(real_); }
 
    private:
-    ObservedDevice& owner_;
+    ObservedPictures& owner_;
     std::unique_ptr<ResourceManager> real_;
   };
 
   VideoDevice& device_;
   ProgramObserver& observer_;
+};
+
+// Also grants the device only the features that the test wants.
+class ObservedDevice : public ObservedPictures {
+ public:
+  ObservedDevice(VideoDevice& device, ProgramObserver& observer)
+      : ObservedPictures(device, observer),
+        device_(device),
+        manager_(std::move(device.shell->capManager)),
+        choices_(std::move(device.shell->featureState)),
+        features(*device.shell) {
+    device.shell->featureState.swap(choices_);  // the user's own
+    ForgetConstants();
+  }
+  ~ObservedDevice() { device_.shell->capManager = std::move(manager_); }
+
+  // Programs may leave some of their constants as older ones left them.
+  void ForgetConstants() {
+    RecycledBufferList* const buffers = device_.GetWriter(kEngineMain)->buffers.get();
+    if (buffers != nullptr) buffers->ReleaseAll(&device_);
+  }
+
+ private:
+  VideoDevice& device_;
   std::unique_ptr<CapManager> manager_;
   std::unique_ptr<FeatureState> choices_;
 

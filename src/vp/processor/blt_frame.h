@@ -27,7 +27,8 @@ struct VideoProcessor::Frame {
 
   bool isEnhanced = false, hasSubstreams = false, hasBackground = false, isUnscaled = false,
        hasProcAmp = false, keepsFormat = false;
-  bool adjustsColors = true;  // colour controls are the video's: nothing around it gets them
+  bool isJoinedUnscaled = false;  // with its sub-stream and its bars, in one step
+  bool adjustsColors = true;      // colour controls are the video's: nothing around it gets them
 
   // Of the main picture. The target's matrix counts where the host has named none for it.
   ColorSpace GetColors() const {
