@@ -154,7 +154,7 @@ const Request kRequests[] = {
 
 // One of many combinations of what applications ask for one by one.
 struct Combination {
-  Combination(u32 seed, bool isDirect3D9) : random_(seed) {
+  Combination(u32 seed, bool isDirect3D9, bool hasTenBits) : random_(seed) {
     const auto add = [this](const std::string& part) { text += (text.empty() ? "" : ", ") + part; };
     const auto choose = [this](std::initializer_list<u32> values) {
       return values.begin()[random_() % values.size()];
@@ -170,7 +170,16 @@ struct Combination {
     add(main.format == NV12 ? "NV12" : main.format == YUY2 ? "YUY2" : "desktop");
     format = isChosen(2) ? NV12 : XRGB8888;
     if (isDirect3D9 && format == NV12) format = main.format;
-    add(format == XRGB8888 ? "as RGB" : "as video");
+    if (hasTenBits && isChosen(4)) {
+      main.format = P010;
+      add("ten bits");
+      if (format == NV12 && (isDirect3D9 || isChosen(2))) format = P010;
+      if (!isDirect3D9 && format == XRGB8888 && isChosen(2)) format = RGB2101010;
+    }
+    add(format == XRGB8888     ? "as RGB"
+        : format == RGB2101010 ? "as deep RGB"
+        : format == P010       ? "as deep video"
+                               : "as video");
     main.from = {0, 0, 320, 240};
     if (isChosen(4)) main.from = {16, 8, 304, 232}, add("cropped");
     if (isChosen(6)) main.from = {53, 9, 253, 209}, add("cropped at odd places");
@@ -206,8 +215,9 @@ struct Combination {
       add("in space " + std::to_string(*main.space));
     }
     if (isChosen(3)) {
-      request.space = format != XRGB8888 ? choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull})
-                                         : u32(kSpaceRgb);
+      request.space = format != XRGB8888 && format != RGB2101010
+                          ? choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull})
+                          : u32(kSpaceRgb);
       add("to space " + std::to_string(*request.space));
     }
     request.layers.push_back(main);
@@ -218,7 +228,8 @@ struct Combination {
       add("a second video");
       request.layers.push_back(video);
     }
-    if (isVideo && isChosen(3)) {
+    const bool takesSubtitle = isVideo && !(isDirect3D9 && format == P010);
+    if (takesSubtitle && isChosen(3)) {
       request.layers.push_back({ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1});
       add("a subtitle");
     }
@@ -306,8 +317,15 @@ class Screen {
     return fault.empty() ? FindGaps() : fault;
   }
 
-  // The same for colours, after that: each picture has one.
+  bool HasTenBits() const {
+    constexpr u32 kP010ToRgb = 148;
+    const KnvKernelLibrary* const library = application_->GetDevice().kernelLibrary.get();
+    return library != nullptr && library->GetKernelName(kP010ToRgb) != nullptr;
+  }
+
+  // The same for colours, after that: each picture has one. Ten bits go through tables.
   std::string CompareColors() {
+    if (pictures_[0]->format == P010) return {};
     VideoDevice* const device = &application_->GetDevice();
     const bool isToVideo = IsVideoFormat(*target_);
     const Layer& main = request_->layers[0];
@@ -485,7 +503,7 @@ void CompareCombinations(GpuVariant variant, Screen::Make* make) {
   constexpr u32 kCount = 300;
   Screen screen(variant, make);
   for (u32 seed = 0; seed < kCount; ++seed) {
-    const Combination one(seed, make == MakeApplication9);
+    const Combination one(seed, make == MakeApplication9, screen.HasTenBits());
     SCOPED_TRACE(std::to_string(seed) + ": " + one.text);
     std::string fault = screen.Show(one.request, one.format, false);
     if (fault.empty()) fault = screen.CompareColors();
