@@ -167,7 +167,11 @@ struct Combination {
     request.target = FloatRect::FromSize(request.width, request.height);
     if (isLarge) add("large");
     Layer main = {isChosen(3) ? YUY2 : isChosen(4) ? XRGB8888 : NV12, 320, 240};
-    add(main.format == NV12 ? "NV12" : main.format == YUY2 ? "YUY2" : "desktop");
+    if (isDirect3D9 && isChosen(8)) main.format = UYVY;
+    add(main.format == NV12   ? "NV12"
+        : main.format == YUY2 ? "YUY2"
+        : main.format == UYVY ? "UYVY"
+                              : "desktop");
     format = isChosen(2) ? NV12 : XRGB8888;
     if (isDirect3D9 && format == NV12) format = main.format;
     if (hasTenBits && isChosen(4)) {
@@ -210,14 +214,18 @@ struct Combination {
     const bool isVideo = main.format != XRGB8888;
     if (isVideo && isChosen(4)) request.contrast = 1.5f, add("more contrast");
     if (isVideo && isChosen(4)) request.brightness = 20, add("brighter");
+    // Contrast begins at the black of studio range.
+    const auto chooseVideoSpace = [&] {
+      return request.contrast != 1 ? choose({kSpaceSd, kSpaceHd})
+                                   : choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
+    };
     if (isVideo && isChosen(3)) {
-      main.space = choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
+      main.space = chooseVideoSpace();
       add("in space " + std::to_string(*main.space));
     }
     if (isChosen(3)) {
-      request.space = format != XRGB8888 && format != RGB2101010
-                          ? choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull})
-                          : u32(kSpaceRgb);
+      request.space =
+          format != XRGB8888 && format != RGB2101010 ? chooseVideoSpace() : u32(kSpaceRgb);
       add("to space " + std::to_string(*request.space));
     }
     request.layers.push_back(main);
@@ -228,7 +236,7 @@ struct Combination {
       add("a second video");
       request.layers.push_back(video);
     }
-    const bool takesSubtitle = isVideo && !(isDirect3D9 && format == P010);
+    const bool takesSubtitle = isVideo && !(isDirect3D9 && (format == P010 || main.format == UYVY));
     if (takesSubtitle && isChosen(3)) {
       request.layers.push_back({ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1});
       add("a subtitle");
@@ -500,7 +508,7 @@ TEST_P(LayerPlaces, AreTheSameInDirect3D11) { Compare(MakeApplication11, false);
 TEST_P(LayerPlaces, AreTheSameInDirect3D9) { Compare(MakeApplication9, true); }
 
 void CompareCombinations(GpuVariant variant, Screen::Make* make) {
-  constexpr u32 kCount = 300;
+  constexpr u32 kCount = 4000;
   Screen screen(variant, make);
   for (u32 seed = 0; seed < kCount; ++seed) {
     const Combination one(seed, make == MakeApplication9, screen.HasTenBits());

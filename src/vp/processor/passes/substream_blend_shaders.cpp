@@ -1,6 +1,7 @@
 #include "vp/processor/passes/substream_blend_shaders.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/blend_draws.h"
@@ -12,11 +13,11 @@
 namespace roz {
 namespace {
 
-// The part of a plane that a program may read: no further than the picture is shown.
+// The part of a plane that a program may read: no further than the picture is shown, but something.
 struct Extent {
   Extent(const SurfaceBase& plane, f32 right, f32 bottom)
-      : width(std::min(TruncateTo<u32>(right), plane.width)),
-        height(std::min(TruncateTo<u32>(bottom), plane.height)) {}
+      : width(std::min(TruncateTo<u32>(std::ceil(right)), plane.width)),
+        height(std::min(TruncateTo<u32>(std::ceil(bottom)), plane.height)) {}
 
   u32 width, height;
 };
