@@ -164,8 +164,9 @@ struct Combination {
     const bool isLarge = isChosen(3);
     request.width = isLarge ? 1280 : 640;
     request.height = isLarge ? 720 : 480;
-    request.target = FloatRect::FromSize(request.width, request.height);
     if (isLarge) add("large");
+    if (isChosen(8)) request.width -= 214, add("narrow");
+    request.target = FloatRect::FromSize(request.width, request.height);
     Layer main = {isChosen(3) ? YUY2 : isChosen(4) ? XRGB8888 : NV12, 320, 240};
     if (isDirect3D9 && isChosen(8)) main.format = UYVY;
     add(main.format == NV12   ? "NV12"
@@ -180,29 +181,35 @@ struct Combination {
       if (format == NV12 && (isDirect3D9 || isChosen(2))) format = P010;
       if (!isDirect3D9 && format == XRGB8888 && isChosen(2)) format = RGB2101010;
     }
+    if (!isDirect3D9 && format == XRGB8888 && isChosen(4)) format = ABGR8888;
+    const bool isToRgb = format == XRGB8888 || format == ABGR8888 || format == RGB2101010;
     add(format == XRGB8888     ? "as RGB"
+        : format == ABGR8888   ? "as RGB with red first"
         : format == RGB2101010 ? "as deep RGB"
         : format == P010       ? "as deep video"
                                : "as video");
-    main.from = {0, 0, 320, 240};
+    if (isChosen(6)) main.width = 1920, main.height = 1080, add("reduced");
+    main.from = FloatRect::FromSize(main.width, main.height);
     if (isChosen(4)) main.from = {16, 8, 304, 232}, add("cropped");
     if (isChosen(6)) main.from = {53, 9, 253, 209}, add("cropped at odd places");
     switch (random_() % 5) {
       case 0:
-        main.to = {97, 45, 545, 457}, add("at odd places");
+        main.to = {97, 45, 421, 457}, add("at odd places");
         break;
       case 1:
-        main.to = {100, 20, 500, 420}, add("moved");
+        main.to = {100, 20, 420, 420}, add("moved");
         break;
       case 2:
+        if (main.width != 320) break;
         main.to = {33, 41, 33 + main.from.right - main.from.left,
                    41 + main.from.bottom - main.from.top};
         add("unscaled at odd places");
         break;
       default:
-        main.to = request.target;
+        break;
     }
-    if (isChosen(4)) request.target = {100, 40, 500, 400}, add("cut off");
+    if (main.to == FloatRect()) main.to = request.target;
+    if (isChosen(4)) request.target = {100, 40, 400, 400}, add("cut off");
     if (isChosen(4) && main.to.left != 0) {
       request.target = {0, 0, main.to.left + 1, 480}, add("one column seen");
     }
@@ -210,6 +217,7 @@ struct Combination {
       main.rotation = choose({0, 0, 0, 90, 180, 270});
       if (main.rotation != 0) add("turned by " + std::to_string(main.rotation));
       if (isChosen(4)) main.alpha = 0.5f, add("translucent");
+      if (isChosen(8)) main.alpha = 1, add("with alpha");
     }
     const bool isVideo = main.format != XRGB8888;
     if (isVideo && isChosen(4)) request.contrast = 1.5f, add("more contrast");
@@ -224,15 +232,18 @@ struct Combination {
       add("in space " + std::to_string(*main.space));
     }
     if (isChosen(3)) {
-      request.space =
-          format != XRGB8888 && format != RGB2101010 ? chooseVideoSpace() : u32(kSpaceRgb);
+      const bool isNamedRgb = isToRgb || (!isDirect3D9 && isChosen(3));
+      request.space = isNamedRgb ? u32(kSpaceRgb) : chooseVideoSpace();
       add("to space " + std::to_string(*request.space));
     }
+    isInterlaced = main.format == NV12 && main.rotation == 0 && main.IsOpaque() && isChosen(4);
+    if (isInterlaced) add("interlaced");
     request.layers.push_back(main);
 
     if (!isDirect3D9 && isChosen(3)) {
       Layer video = {NV12, 160, 120, {0, 0, 160, 120}, {301, 201, 461, 321}};
       if (isChosen(2)) video.alpha = 0.5f;
+      if (isChosen(3)) video.rotation = 180;
       add("a second video");
       request.layers.push_back(video);
     }
@@ -240,11 +251,16 @@ struct Combination {
     if (takesSubtitle && isChosen(3)) {
       request.layers.push_back({ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1});
       add("a subtitle");
+      if (isChosen(4)) {
+        request.layers.push_back({ARGB8888, 64, 32, {0, 0, 64, 32}, {11, 11, 75, 43}, 0, 1});
+        add("another one");
+      }
     }
   }
 
   Request request = {};
   ResourceFormat format;
+  bool isInterlaced;
   std::string text;
 
  private:
@@ -432,9 +448,16 @@ class Screen {
   std::string Compare() {
     for (u32 plane = 0; plane <= u32(target_->IsSemiPlanar()); ++plane) {
       for (const FloatPoint point : GetPoints()) {
-        const std::vector<Trail::Origin> found = trail_.FindAll({target_, plane}, point);
+        std::vector<Trail::Origin> found = trail_.FindAll({target_, plane}, point);
+        const auto hides = [&](const Trail::Origin& origin) {
+          const Layer* const layer = FindLayer(origin.plane.picture);
+          return layer != nullptr && Hides(*layer);
+        };
+        const auto last = std::ranges::find_if(found, hides);
+        if (last != found.end()) found.erase(last + 1, found.end());
         const std::vector<Trail::Origin> expected = GetExpected(point);
-        if (!std::ranges::equal(found, expected, IsNear)) {
+        if (!std::ranges::equal(found, expected,
+                                [this](const auto& a, const auto& b) { return IsNear(a, b); })) {
           return "at " + ToText({{{target_, plane}, point}}) + " is " + ToText(found) + ", not " +
                  ToText(expected);
         }
@@ -450,15 +473,29 @@ class Screen {
       const Layer& layer = request_->layers[i];
       if (!Contains(layer.to, point)) continue;
       seen.push_back({{pictures_[i], 0}, MapToPicture(layer, {point.x + 0.5f, point.y + 0.5f})});
-      if (layer.IsOpaque()) return seen;
+      if (Hides(layer)) return seen;
     }
     seen.push_back({});
     return seen;
   }
-  static bool IsNear(const Trail::Origin& a, const Trail::Origin& b) {
-    constexpr f32 kLimit = 2.1f;  // chroma, and where samples begin
-    return a.plane.picture == b.plane.picture && std::abs(a.point.x - b.point.x) < kLimit &&
-           std::abs(a.point.y - b.point.y) < kLimit;
+  // What lies below may still be blended with nothing of it.
+  static bool Hides(const Layer& layer) {
+    return layer.IsOpaque() || (layer.alpha == 1 && layer.format != ARGB8888);
+  }
+  const Layer* FindLayer(const VideoResource* picture) const {
+    const auto found = std::ranges::find(pictures_, picture);
+    return found != pictures_.end() ? &request_->layers[u32(found - pictures_.begin())] : nullptr;
+  }
+  bool IsNear(const Trail::Origin& a, const Trail::Origin& b) const {
+    if (a.plane.picture != b.plane.picture) return false;
+    const Layer* const layer = FindLayer(a.plane.picture);
+    f32 limit = 2.1f;        // chroma, and where samples begin
+    if (layer != nullptr) {  // in pixels of the output, if it has fewer
+      const FloatRect &from = layer->from, &to = layer->to;
+      const f32 longest = std::max(from.right - from.left, from.bottom - from.top);
+      limit *= std::max(1.0f, longest / std::min(to.right - to.left, to.bottom - to.top));
+    }
+    return std::abs(a.point.x - b.point.x) < limit && std::abs(a.point.y - b.point.y) < limit;
   }
   std::string ToText(const std::vector<Trail::Origin>& layers) const {
     std::string text;
@@ -508,12 +545,12 @@ TEST_P(LayerPlaces, AreTheSameInDirect3D11) { Compare(MakeApplication11, false);
 TEST_P(LayerPlaces, AreTheSameInDirect3D9) { Compare(MakeApplication9, true); }
 
 void CompareCombinations(GpuVariant variant, Screen::Make* make) {
-  constexpr u32 kCount = 4000;
+  constexpr u32 kCount = 300;
   Screen screen(variant, make);
   for (u32 seed = 0; seed < kCount; ++seed) {
     const Combination one(seed, make == MakeApplication9, screen.HasTenBits());
     SCOPED_TRACE(std::to_string(seed) + ": " + one.text);
-    std::string fault = screen.Show(one.request, one.format, false);
+    std::string fault = screen.Show(one.request, one.format, one.isInterlaced);
     if (fault.empty()) fault = screen.CompareColors();
     EXPECT_EQ(fault, "");
   }

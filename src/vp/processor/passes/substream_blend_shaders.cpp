@@ -56,8 +56,25 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
                                             const ColorConversionMatrix& matrix) {
   if (device == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, 31);
-  return Render(device, to, video, substream, rects, background, matrix,
-                GetConversionGamma(device));
+  const auto draw = [&, exponent = GetConversionGamma(device)](const SubstreamBlendRects& part) {
+    return Render(device, to, video, substream, part, background, matrix, exponent);
+  };
+  const FloatRect seen = Intersect(rects.videoTo, rects.target);
+  if (seen == rects.target || HaveSameSize(rects.videoTo, rects.videoFrom)) return draw(rects);
+
+  // The filter would mix a scaled video with the bars around it. So those are drawn without it.
+  constexpr f32 kFarAway = 1 << 16;
+  SubstreamBlendRects part = rects;
+  part.target = seen;
+  Result result = draw(part);
+  part.videoTo.left += kFarAway;
+  part.videoTo.right += kFarAway;
+  for (const FloatRect& band : GetBands(rects.target, seen)) {
+    part.target = band;
+    const bool isEmpty = band.left >= band.right || band.top >= band.bottom;
+    if (result == kResultOk && !isEmpty) result = draw(part);
+  }
+  return result;
 }
 
 Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes* to,
@@ -86,7 +103,7 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   };
   const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
   const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
-  // Filters mix the border into the edges of an enlarged video. Without bars there is none.
+  // Without bars, the filter goes on with the last pixels.
   const bool hasBars = Intersect(rects.videoTo, rects.target) != rects.target;
   const u32 addressMode = hasBars ? kBorder : kClamp;
 
