@@ -60,6 +60,7 @@ class KdxDecoder : public RootObject {
   // --- Pictures that were submitted
 
   Result GetStatusReport(VideoDevice* device, void* buffer, u32 bytes);
+  Result QuerySurfaceAvailable(VideoDevice* device, const VideoResource* surface, bool* available);
 
   // --- Options
 
