@@ -567,7 +567,7 @@ TEST_P(LayerPlaces, CombineInDirect3D9) {
 TEST_P(LayerPlaces, StayWhenColorsAreAdjusted) {
   Screen screen(GpuVariant(GetParam()), MakeApplication9);
   for (const ResourceFormat format : {YUY2, UYVY}) {
-    for (const u32 width : {320}) {
+    for (const u32 width : {320, 311}) {
       SCOPED_TRACE(testing::Message() << (format == YUY2 ? "YUY2, " : "UYVY, ") << width);
       const FloatRect part = FloatRect::FromSize(width, 240),
                       place = {40, 20, 40 + part.right, 260};
