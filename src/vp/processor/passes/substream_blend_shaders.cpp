@@ -85,9 +85,11 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   };
   const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
   const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
-  // Filters mix the border into the edges of an enlarged video. Without bars there is none.
-  const bool hasBars = Intersect(rects.videoTo, rects.target) != rects.target;
-  const u32 addressMode = hasBars ? kBorder : kClamp;
+  // Filters mix the border into the edges of an enlarged video. So it has none where no bars are.
+  const FloatRect &whole = rects.target, seen = Intersect(rects.videoTo, whole);
+  const bool hasBars = seen != whole;
+  const u32 addressMode = seen.left != whole.left || seen.right != whole.right ? kBorder : kClamp;
+  const u32 verticalMode = seen.top != whole.top || seen.bottom != whole.bottom ? kBorder : kClamp;
 
   // Corners of the target; then where each one lies in the video and in the substream.
   const FloatRect& area = rects.target;
@@ -112,6 +114,7 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                .textures = TextureInputs{{luma,
                                           {.channels = {0, kZero, kZero, kZero},
                                            .addressMode = addressMode,
+                                           .verticalMode = verticalMode,
                                            .filter = kFilterLinear,
                                            .border = hasBars ? lumaBorder : nullptr,
                                            .width = lumaPart.width,
@@ -119,6 +122,7 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                                          {chroma,
                                           {.channels = {0, 1, kZero, kZero},
                                            .addressMode = addressMode,
+                                           .verticalMode = verticalMode,
                                            .filter = kFilterLinear,
                                            .border = hasBars ? chromaBorder : nullptr,
                                            .width = chromaPart.width,
