@@ -490,6 +490,9 @@ void CompareCombinations(GpuVariant variant, Screen::Make* make) {
     std::string fault = screen.Show(one.request, one.format, false);
     if (fault.empty()) fault = screen.CompareColors();
     EXPECT_EQ(fault, "");
+    if (one.request.IsUpright() && one.request.layers[0].format == NV12) {
+      EXPECT_EQ(screen.Show(one.request, one.format, true), "") << "interlaced";
+    }
   }
 }
 
