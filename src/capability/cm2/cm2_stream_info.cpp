@@ -163,7 +163,8 @@ Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   }
   changed |=
       StoreLargeFrameRate(device, f64(source.right - source.left) * (source.bottom - source.top));
-  streamInfoSource_ = kStreamInfoDX11;
+  // Decoders, too, describe their streams, and have more features.
+  changed |= Store(streamInfoSource_, kStreamInfoDX11, ROZ_TWEAK(" interface"));
   return FinishUpdate(device, changed);
 }
 
