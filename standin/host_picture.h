@@ -27,7 +27,8 @@ struct HostPicture {
   u64 gpuAddress = 0;
 
   u32 GetBytes() const { return pitch * rows; }
-  u32 CountBytes(const HostRectangle&) const;  // within it
+  u32 CountBytes(const HostRectangle&) const;     // within it
+  bool IsOfKind(const HostPicture& other) const;  // copies go between these
 };
 
 // Nearest element; false when the pictures are of different kinds.

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gpu/family/gpu_variant.h"
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
 #include "standin/host_cost.h"
 
@@ -31,6 +32,8 @@ class FrameRoad {
   bool Measure(u32 frames, FrameCost* out);
 
  protected:
+  void FinishWork(EngineQueues&);  // what the GPU allocates doesn't count
+
   u32 pictureBytes_ = 0;  // so far, for FrameCost
 
  private:

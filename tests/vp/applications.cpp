@@ -32,7 +32,10 @@ class Application11 : public PictureApplication {
   }
 
   VideoDevice& GetDevice() override { return *host_.device; }
-  GpuMemory& GetMemory() override { return host_.memory; }
+  GpuMemory& GetMemory() override {
+    host_.engines.FinishAll();
+    return host_.memory;
+  }
 
   bool Prepare(const PictureRequest& request) override {
     Close();
@@ -95,7 +98,7 @@ class Application11 : public PictureApplication {
   void SetOutput(const PictureRequest& request) {
     const HostRect11 rect = ToHost(request.target);
     host_.CallVideo(25, &processor_, 1u, &rect);
-    if (request.constriction) host_.CallVideo(29, &processor_, 1u, &*request.constriction);
+    if (request.constriction) host_.CallVideo(29, &processor_, 1u, *request.constriction);
     if (request.background) host_.CallVideo(26, &processor_, 0u, &*request.background);
     if (request.space) host_.Call(host_.functions.laterFunctionsA[6], &processor_, *request.space);
     if (request.displayLuminance == 0) return;
@@ -151,7 +154,10 @@ class Application9 : public PictureApplication {
   }
 
   VideoDevice& GetDevice() override { return *host_.device; }
-  GpuMemory& GetMemory() override { return host_.memory; }
+  GpuMemory& GetMemory() override {
+    host_.engines.FinishAll();
+    return host_.memory;
+  }
 
   bool Prepare(const PictureRequest& request) override {
     Close();

@@ -73,6 +73,7 @@ class Player {
 
  private:
   u32 CountPasses() {
+    host_.engines.FinishAll();
     std::map<u32, u32>& counts = host_.gpu.packetCounts;
     return counts[kPacketDrawAuto] + counts[kPacketDrawIndexed] + counts[kPacketDispatch];
   }
