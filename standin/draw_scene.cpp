@@ -60,8 +60,6 @@ Result RecordingSurface::BindTexture(VideoDevice*, u32 slot, const TextureView& 
   if (view.numericClass != 0) text += view.numericClass == 1 ? "/int" : "/scaled";
   if (view.sign != 0) text += "/signed";
   if (view.addressMode != 2) text += "/a" + ToText(view.addressMode);
-  const u32 verticalMode = view.verticalMode.value_or(view.addressMode);
-  if (verticalMode != view.addressMode) text += "/v" + ToText(verticalMode);
   if (view.width != 0 || view.height != 0)
     text += '/' + ToText(view.width) + 'x' + ToText(view.height);
   Note(text);

@@ -12,6 +12,13 @@ FloatRect Intersect(const FloatRect& a, const FloatRect& b) {
           std::min(a.bottom, b.bottom)};
 }
 
+std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part) {
+  return {{{whole.left, whole.top, whole.right, part.top},
+           {whole.left, part.bottom, whole.right, whole.bottom},
+           {whole.left, part.top, part.left, part.bottom},
+           {part.right, part.top, whole.right, part.bottom}}};
+}
+
 FloatRect PicturePlace::GetSource(const FloatRect& part) const {
   f64 width = f64(to.right) - to.left, height = f64(to.bottom) - to.top;
   if (!(width != 0 && height != 0)) return from;

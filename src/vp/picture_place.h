@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "core/float_rect.h"
 #include "core/forward.h"
 
@@ -21,6 +23,10 @@ struct PicturePlace {
   // Leaves what lies within the window. False: nothing does, and all stays as it was.
   bool ClipTo(const FloatRect& window);
 };
+
+// What lies around a part of a rectangle: above and below, then at the left and at the right. Some
+// may be empty.
+std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part);
 
 // The part that two rectangles share; empty, perhaps less than that, when they share none.
 FloatRect Intersect(const FloatRect&, const FloatRect&);

@@ -32,9 +32,8 @@ class FrameRoad {
   bool Measure(u32 frames, FrameCost* out);
 
  protected:
+  u32 pictureBytes_ = 0;           // so far, for FrameCost
   void FinishWork(EngineQueues&);  // what the GPU allocates doesn't count
-
-  u32 pictureBytes_ = 0;  // so far, for FrameCost
 
  private:
   virtual bool Play() = 0;

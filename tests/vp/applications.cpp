@@ -99,7 +99,9 @@ class Application11 : public PictureApplication {
     const HostRect11 rect = ToHost(request.target);
     host_.CallVideo(25, &processor_, 1u, &rect);
     if (request.constriction) host_.CallVideo(29, &processor_, 1u, *request.constriction);
-    if (request.background) host_.CallVideo(26, &processor_, 0u, &*request.background);
+    if (request.background) {
+      host_.CallVideo(26, &processor_, u32(request.isBackgroundYCbCr), &*request.background);
+    }
     if (request.space) host_.Call(host_.functions.laterFunctionsA[6], &processor_, *request.space);
     if (request.displayLuminance == 0) return;
     constexpr u32 kHdr10 = 1;

@@ -43,6 +43,7 @@ struct PictureRequest {
   std::vector<Layer> layers;
   std::optional<u32> space = {};
   std::optional<HostColor11> background = {};
+  bool isBackgroundYCbCr = false;    // in the output's colours
   bool isInterlaced = false;         // the lowest one; the top field comes first
   f32 contrast = 1, brightness = 0;  // of the lowest one
   u32 displayLuminance = 0;          // cd/m2; 0: unknown

@@ -136,6 +136,7 @@ struct Look {
   f32 contrast = 1;
   u32 displayLuminance = 0;
   bool hasBars = false;  // left and right
+  bool isBackgroundYCbCr = false;
 };
 
 struct Conversion {
@@ -195,6 +196,15 @@ const Conversion kConversions[] = {
      {kMatrixFromBt709},
      {kMatrixToBt709, kMatrixToBt709Unscaled},
      {.contrast = 1.5f}},
+    {"HDR as RGB, named video", P010, kHdr, XRGB8888, kHd, {}},
+    {"deep video with a background in its own colours",
+     NV12,
+     kSpaceHdFull,
+     P010,
+     kSpaceHdFull,
+     {},
+     {kMatrixFromBt709Full, kMatrixToBt709Full, kMatrixFromBt2020Full, kMatrixToBt2020Full},
+     {.hasBars = true, .isBackgroundYCbCr = true}},
     {"ten bits as ten bits, more contrast",
      P010,
      kHd,
@@ -233,6 +243,10 @@ class Screen {
                               .contrast = conversion.look.contrast,
                               .displayLuminance = conversion.look.displayLuminance};
     if (conversion.look.hasBars) request.background = {{0.2f, 0.4f, 0.6f, 1}};
+    if (conversion.look.isBackgroundYCbCr) {  // the same in BT.709 of full range
+      request.background = {{0.37192f, 0.62292f, 0.39083f, 1}};
+      request.isBackgroundYCbCr = true;
+    }
     if (hasSubtitle) request.layers.push_back({ARGB8888, 64, 32, part, part, 0, 1, kSpaceRgb});
     if (!application_->Prepare(request)) return "refused";
     watch_.Begin(conversion.look.contrast, conversion.look.displayLuminance,
@@ -277,7 +291,7 @@ TEST_P(Colors, AreTheSameInDirect3D11) {
   Screen screen(GpuVariant(GetParam()), MakeApplication11);
   for (const Conversion& conversion : kConversions) {
     SCOPED_TRACE(conversion.name);
-    if (conversion.from == P010 && !screen.HasHdr()) continue;
+    if ((conversion.from == P010 || conversion.to == P010) && !screen.HasHdr()) continue;
     EXPECT_EQ(screen.Show(conversion, false, 0), "");
     EXPECT_EQ(screen.Show(conversion, true, 0), "") << "with a subtitle";
     EXPECT_EQ(screen.Show(conversion, false, 180), "") << "turned";

@@ -47,7 +47,6 @@ struct Request {
 };
 
 const Request kRequests[] = {
-    {"alone", 320, 240, {0, 0, 320, 240}, {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
     {"cropped above and below",
      320,
      160,
@@ -85,45 +84,12 @@ const Request kRequests[] = {
      {0, 0, 854, 480},
      {{NV12, 854, 480, {0, 0, 854, 480}, {0, 0, 854, 480}}},
      1.5f},
-    {"between bars",
-     400,
-     240,
-     {0, 0, 400, 240},
-     {{NV12, 320, 240, {0, 0, 320, 240}, {40, 0, 360, 240}}}},
-    {"cut off by the target",
-     320,
-     240,
-     {80, 40, 240, 200},
-     {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
-    {"cropped under graphics, away from the corner",
-     640,
-     480,
-     {100, 20, 500, 420},
-     {{NV12, 320, 240, {16, 8, 304, 232}, {140, 20, 428, 244}},
-      {ARGB8888, 100, 50, {0, 0, 100, 50}, {300, 200, 500, 300}, 0, 1}}},
-    {"under graphics, away from the corner",
-     640,
-     480,
-     {100, 20, 500, 300},
-     {{NV12, 320, 240, {0, 0, 320, 240}, {100, 20, 420, 260}},
-      {ARGB8888, 100, 50, {0, 0, 100, 50}, {120, 200, 320, 300}, 0, 1}}},
     {"enlarged under enlarged graphics",
      640,
      480,
      {0, 0, 640, 480},
      {{NV12, 320, 240, {0, 0, 320, 240}, {0, 40, 640, 440}},
       {ARGB8888, 100, 50, {10, 0, 90, 50}, {300, 200, 500, 300}, 0, 1}}},
-    {"enlarged, away from the corner",
-     640,
-     480,
-     {100, 20, 500, 420},
-     {{NV12, 320, 240, {20, 0, 300, 240}, {60, 40, 620, 440}}}},
-    {"packed under translucent video",
-     400,
-     240,
-     {0, 0, 400, 240},
-     {{YUY2, 320, 240, {0, 0, 320, 240}, {40, 0, 360, 240}},
-      {NV12, 320, 240, {0, 0, 320, 240}, {100, 20, 260, 140}, 0, 0.5f}}},
     {"a picture in a turned one",
      320,
      640,
@@ -136,25 +102,11 @@ const Request kRequests[] = {
      {0, 0, 320, 640},
      {{NV12, 640, 320, {0, 0, 640, 320}, {0, 0, 320, 640}, 270},
       {ARGB8888, 100, 50, {0, 0, 100, 50}, {20, 500, 220, 600}, 0, 1}}},
-    {"upside down, cut off",
-     320,
-     240,
-     {40, 0, 320, 200},
-     {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}, 180}}},
-    {"a turned one alone",
-     320,
-     640,
-     {0, 0, 320, 640},
-     {{NV12, 640, 320, {0, 0, 640, 320}, {0, 0, 320, 640}, 90}}},
-    {"translucent",
-     400,
-     240,
-     {0, 0, 400, 240},
-     {{NV12, 320, 240, {0, 0, 320, 240}, {40, 0, 360, 240}, 0, 0.5f}}}};
+};
 
 // One of many combinations of what applications ask for one by one.
 struct Combination {
-  Combination(u32 seed, bool isDirect3D9) : random_(seed) {
+  Combination(u32 seed, bool isDirect3D9, bool hasTenBits) : random_(seed) {
     const auto add = [this](const std::string& part) { text += (text.empty() ? "" : ", ") + part; };
     const auto choose = [this](std::initializer_list<u32> values) {
       return values.begin()[random_() % values.size()];
@@ -164,32 +116,52 @@ struct Combination {
     const bool isLarge = isChosen(3);
     request.width = isLarge ? 1280 : 640;
     request.height = isLarge ? 720 : 480;
-    request.target = FloatRect::FromSize(request.width, request.height);
     if (isLarge) add("large");
+    if (isChosen(8)) request.width -= 214, add("narrow");
+    request.target = FloatRect::FromSize(request.width, request.height);
     Layer main = {isChosen(3) ? YUY2 : isChosen(4) ? XRGB8888 : NV12, 320, 240};
-    add(main.format == NV12 ? "NV12" : main.format == YUY2 ? "YUY2" : "desktop");
+    if (isDirect3D9 && isChosen(8)) main.format = UYVY;
+    add(main.format == NV12   ? "NV12"
+        : main.format == YUY2 ? "YUY2"
+        : main.format == UYVY ? "UYVY"
+                              : "desktop");
     format = isChosen(2) ? NV12 : XRGB8888;
     if (isDirect3D9 && format == NV12) format = main.format;
-    add(format == XRGB8888 ? "as RGB" : "as video");
-    main.from = {0, 0, 320, 240};
+    if (hasTenBits && isChosen(4)) {
+      main.format = P010;
+      add("ten bits");
+      if (format == NV12 && (isDirect3D9 || isChosen(2))) format = P010;
+      if (!isDirect3D9 && format == XRGB8888 && isChosen(2)) format = RGB2101010;
+    }
+    if (!isDirect3D9 && format == XRGB8888 && isChosen(4)) format = ABGR8888;
+    const bool isToRgb = format == XRGB8888 || format == ABGR8888 || format == RGB2101010;
+    add(format == XRGB8888     ? "as RGB"
+        : format == ABGR8888   ? "as RGB with red first"
+        : format == RGB2101010 ? "as deep RGB"
+        : format == P010       ? "as deep video"
+                               : "as video");
+    if (isChosen(6)) main.width = 1920, main.height = 1080, add("reduced");
+    main.from = FloatRect::FromSize(main.width, main.height);
     if (isChosen(4)) main.from = {16, 8, 304, 232}, add("cropped");
     if (isChosen(6)) main.from = {53, 9, 253, 209}, add("cropped at odd places");
     switch (random_() % 5) {
       case 0:
-        main.to = {97, 45, 545, 457}, add("at odd places");
+        main.to = {97, 45, 421, 457}, add("at odd places");
         break;
       case 1:
-        main.to = {100, 20, 500, 420}, add("moved");
+        main.to = {100, 20, 420, 420}, add("moved");
         break;
       case 2:
+        if (main.width != 320) break;
         main.to = {33, 41, 33 + main.from.right - main.from.left,
                    41 + main.from.bottom - main.from.top};
         add("unscaled at odd places");
         break;
       default:
-        main.to = request.target;
+        break;
     }
-    if (isChosen(4)) request.target = {100, 40, 500, 400}, add("cut off");
+    if (main.to == FloatRect()) main.to = request.target;
+    if (isChosen(4)) request.target = {100, 40, 400, 400}, add("cut off");
     if (isChosen(4) && main.to.left != 0) {
       request.target = {0, 0, main.to.left + 1, 480}, add("one column seen");
     }
@@ -197,35 +169,50 @@ struct Combination {
       main.rotation = choose({0, 0, 0, 90, 180, 270});
       if (main.rotation != 0) add("turned by " + std::to_string(main.rotation));
       if (isChosen(4)) main.alpha = 0.5f, add("translucent");
+      if (isChosen(8)) main.alpha = 1, add("with alpha");
     }
     const bool isVideo = main.format != XRGB8888;
     if (isVideo && isChosen(4)) request.contrast = 1.5f, add("more contrast");
     if (isVideo && isChosen(4)) request.brightness = 20, add("brighter");
+    // Contrast begins at the black of studio range.
+    const auto chooseVideoSpace = [&] {
+      return request.contrast != 1 ? choose({kSpaceSd, kSpaceHd})
+                                   : choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
+    };
     if (isVideo && isChosen(3)) {
-      main.space = choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
+      main.space = chooseVideoSpace();
       add("in space " + std::to_string(*main.space));
     }
     if (isChosen(3)) {
-      request.space = format != XRGB8888 ? choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull})
-                                         : u32(kSpaceRgb);
+      const bool isNamedRgb = isToRgb || (!isDirect3D9 && isChosen(3));
+      request.space = isNamedRgb ? u32(kSpaceRgb) : chooseVideoSpace();
       add("to space " + std::to_string(*request.space));
     }
+    isInterlaced = main.format == NV12 && main.rotation == 0 && main.IsOpaque() && isChosen(4);
+    if (isInterlaced) add("interlaced");
     request.layers.push_back(main);
 
     if (!isDirect3D9 && isChosen(3)) {
       Layer video = {NV12, 160, 120, {0, 0, 160, 120}, {301, 201, 461, 321}};
       if (isChosen(2)) video.alpha = 0.5f;
+      if (isChosen(3)) video.rotation = 180;
       add("a second video");
       request.layers.push_back(video);
     }
-    if (isVideo && isChosen(3)) {
+    const bool takesSubtitle = isVideo && !(isDirect3D9 && (format == P010 || main.format == UYVY));
+    if (takesSubtitle && isChosen(3)) {
       request.layers.push_back({ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1});
       add("a subtitle");
+      if (isChosen(4)) {
+        request.layers.push_back({ARGB8888, 64, 32, {0, 0, 64, 32}, {11, 11, 75, 43}, 0, 1});
+        add("another one");
+      }
     }
   }
 
   Request request = {};
   ResourceFormat format;
+  bool isInterlaced;
   std::string text;
 
  private:
@@ -306,8 +293,15 @@ class Screen {
     return fault.empty() ? FindGaps() : fault;
   }
 
-  // The same for colours, after that: each picture has one.
+  bool HasTenBits() const {
+    constexpr u32 kP010ToRgb = 148;
+    const KnvKernelLibrary* const library = application_->GetDevice().kernelLibrary.get();
+    return library != nullptr && library->GetKernelName(kP010ToRgb) != nullptr;
+  }
+
+  // The same for colours, after that: each picture has one. Ten bits go through tables.
   std::string CompareColors() {
+    if (pictures_[0]->format == P010) return {};
     VideoDevice* const device = &application_->GetDevice();
     const bool isToVideo = IsVideoFormat(*target_);
     const Layer& main = request_->layers[0];
@@ -406,9 +400,16 @@ class Screen {
   std::string Compare() {
     for (u32 plane = 0; plane <= u32(target_->IsSemiPlanar()); ++plane) {
       for (const FloatPoint point : GetPoints()) {
-        const std::vector<Trail::Origin> found = trail_.FindAll({target_, plane}, point);
+        std::vector<Trail::Origin> found = trail_.FindAll({target_, plane}, point);
+        const auto hides = [&](const Trail::Origin& origin) {
+          const Layer* const layer = FindLayer(origin.plane.picture);
+          return layer != nullptr && Hides(*layer);
+        };
+        const auto last = std::ranges::find_if(found, hides);
+        if (last != found.end()) found.erase(last + 1, found.end());
         const std::vector<Trail::Origin> expected = GetExpected(point);
-        if (!std::ranges::equal(found, expected, IsNear)) {
+        if (!std::ranges::equal(found, expected,
+                                [this](const auto& a, const auto& b) { return IsNear(a, b); })) {
           return "at " + ToText({{{target_, plane}, point}}) + " is " + ToText(found) + ", not " +
                  ToText(expected);
         }
@@ -424,15 +425,29 @@ class Screen {
       const Layer& layer = request_->layers[i];
       if (!Contains(layer.to, point)) continue;
       seen.push_back({{pictures_[i], 0}, MapToPicture(layer, {point.x + 0.5f, point.y + 0.5f})});
-      if (layer.IsOpaque()) return seen;
+      if (Hides(layer)) return seen;
     }
     seen.push_back({});
     return seen;
   }
-  static bool IsNear(const Trail::Origin& a, const Trail::Origin& b) {
-    constexpr f32 kLimit = 2.1f;  // chroma, and where samples begin
-    return a.plane.picture == b.plane.picture && std::abs(a.point.x - b.point.x) < kLimit &&
-           std::abs(a.point.y - b.point.y) < kLimit;
+  // What lies below may still be blended with nothing of it.
+  static bool Hides(const Layer& layer) {
+    return layer.IsOpaque() || (layer.alpha == 1 && layer.format != ARGB8888);
+  }
+  const Layer* FindLayer(const VideoResource* picture) const {
+    const auto found = std::ranges::find(pictures_, picture);
+    return found != pictures_.end() ? &request_->layers[u32(found - pictures_.begin())] : nullptr;
+  }
+  bool IsNear(const Trail::Origin& a, const Trail::Origin& b) const {
+    if (a.plane.picture != b.plane.picture) return false;
+    const Layer* const layer = FindLayer(a.plane.picture);
+    f32 limit = 2.1f;        // chroma, and where samples begin
+    if (layer != nullptr) {  // in pixels of the output, if it has fewer
+      const FloatRect &from = layer->from, &to = layer->to;
+      const f32 longest = std::max(from.right - from.left, from.bottom - from.top);
+      limit *= std::max(1.0f, longest / std::min(to.right - to.left, to.bottom - to.top));
+    }
+    return std::abs(a.point.x - b.point.x) < limit && std::abs(a.point.y - b.point.y) < limit;
   }
   std::string ToText(const std::vector<Trail::Origin>& layers) const {
     std::string text;
@@ -485,9 +500,9 @@ void CompareCombinations(GpuVariant variant, Screen::Make* make) {
   constexpr u32 kCount = 300;
   Screen screen(variant, make);
   for (u32 seed = 0; seed < kCount; ++seed) {
-    const Combination one(seed, make == MakeApplication9);
+    const Combination one(seed, make == MakeApplication9, screen.HasTenBits());
     SCOPED_TRACE(std::to_string(seed) + ": " + one.text);
-    std::string fault = screen.Show(one.request, one.format, false);
+    std::string fault = screen.Show(one.request, one.format, one.isInterlaced);
     if (fault.empty()) fault = screen.CompareColors();
     EXPECT_EQ(fault, "");
     if (one.request.IsUpright() && one.request.layers[0].format == NV12) {

@@ -204,13 +204,13 @@ u32 ColorConversionMatrix::TransformColor(u32 color) const {
 }
 
 void ConvertToRgb(VideoDevice* device, const ColorSpace& from, f32 color[3]) {
-  f32 m[12];
-  ColorConversionMatrix(device, FindColorMatrix(from, kUsualRgb), nullptr, false, false)
-      .GetWithScaledOffsets(m);
-  const f32 yuv[] = {color[0], color[1], color[2]};
+  const ColorConversionMatrix matrix(device, FindColorMatrix(from, kUsualRgb), nullptr, false,
+                                     false);
+  constexpr f32 kNoColor = 0.5f;  // 128 in code values
+  const f32 y = color[0] + matrix.m[0] / 255, u = color[1] - kNoColor, v = color[2] - kNoColor;
   for (u32 i = 0; i < 3; ++i) {
-    const f32* const row = m + 4 * i;
-    color[i] = std::clamp(row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3], 0.0f, 1.0f);
+    const f32* const row = matrix.m + 3 + 3 * i;
+    color[i] = std::clamp(row[0] * y + row[1] * u + row[2] * v, 0.0f, 1.0f);
   }
 }
 

@@ -100,14 +100,12 @@ void RegisterProgrammer::Store(DescriptorList list, const AllocationHandles* han
 }
 
 Result RegisterProgrammer::SetSampler(VideoDevice* device, u32 index, u32 addressMode, u32 filter,
-                                      u32 borderMode, const f32 borderColor[4],
-                                      std::optional<u32> verticalMode) {
+                                      u32 borderMode, const f32 borderColor[4]) {
   constexpr u32 kBorderFromTable = 0xC0000000;
   if ((device->bltProfilingOptions.profiling & 2) != 0) filter = 0;
   addressMode &= 7;
   filter &= 3;
-  const u32 vertical = verticalMode.value_or(addressMode) & 7;
-  u32 sampler[] = {addressMode << 6 | vertical << 3 | addressMode, 0,
+  u32 sampler[] = {addressMode << 6 | addressMode << 3 | addressMode, 0,
                    filter << 22 | filter << 20 | samplerFlags_, index & 0xFFF};
   if (ReadsBorder(borderMode) && borderColor != nullptr && device->samplerColorTable != nullptr) {
     u32 color[4];

@@ -39,7 +39,7 @@ class RegisterProgrammer : public RootObject {
   void Store(DescriptorList list, const AllocationHandles* handles, const u32* descriptor,
              u32 index = 0);
   Result SetSampler(VideoDevice* device, u32 index, u32 addressMode, u32 filter, u32 borderMode,
-                    const f32 borderColor[4], std::optional<u32> verticalMode = {});
+                    const f32 borderColor[4]);
 
   void BindInline(VideoDevice* device, DescriptorList list, u32 reg, u32 count, u32 index);
   // The pair of registers gets the table's address.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/resource/video_resource.h"
@@ -15,7 +13,6 @@ struct TextureView {
   SurfaceFormat format = SurfaceFormat::None;  // None: the surface's own
   u8 channels[4] = {0, 1, 2, 3};               // 4 zero, 5 one
   u32 addressMode = 2;                         // 6: border
-  std::optional<u32> verticalMode = {};        // above and below, if that differs
   u32 filter = 0;                              // 1: linear
   u32 numericClass = 0;                        // 1 integer, 2 scaled
   u32 sign = 0;

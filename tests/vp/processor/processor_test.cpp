@@ -147,12 +147,6 @@ TEST_F(Processor, GoesTheShortestWay) {
        borders + " | T 16,8,48,24<S 0,0,64,32" + blend},
       {"substream, converted", NV12, XRGB8888, whole, true,
        "0S.1:0444/f1/64x32 1s.7:0144/f1/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T"},
-      {"substream, bars above and below",
-       NV12,
-       XRGB8888,
-       {0, 8, 64, 24},
-       true,
-       "0S.1:0444/f1/v6/64x32 1s.7:0144/f1/v6/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T"},
       {"substream, packed", YUY2, XRGB8888, whole, true,
        "? 0,0,64,32<S 0,0,64,32 0d.26 1U.26:2130/f1 >0d.26.0 ~d | T 0,0,64,32<? 0,0,64,32"}};
   SampleDesc substream;

@@ -1,6 +1,7 @@
 #include "vp/processor/passes/substream_blend_shaders.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/blend_draws.h"
@@ -12,11 +13,11 @@
 namespace roz {
 namespace {
 
-// The part of a plane that a program may read: no further than the picture is shown.
+// The part of a plane that a program may read: no further than the picture is shown, but something.
 struct Extent {
   Extent(const SurfaceBase& plane, f32 right, f32 bottom)
-      : width(std::min(TruncateTo<u32>(right), plane.width)),
-        height(std::min(TruncateTo<u32>(bottom), plane.height)) {}
+      : width(std::min(TruncateTo<u32>(std::ceil(right)), plane.width)),
+        height(std::min(TruncateTo<u32>(std::ceil(bottom)), plane.height)) {}
 
   u32 width, height;
 };
@@ -55,8 +56,25 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
                                             const ColorConversionMatrix& matrix) {
   if (device == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, 31);
-  return Render(device, to, video, substream, rects, background, matrix,
-                GetConversionGamma(device));
+  const auto draw = [&, exponent = GetConversionGamma(device)](const SubstreamBlendRects& part) {
+    return Render(device, to, video, substream, part, background, matrix, exponent);
+  };
+  const FloatRect seen = Intersect(rects.videoTo, rects.target);
+  if (seen == rects.target || HaveSameSize(rects.videoTo, rects.videoFrom)) return draw(rects);
+
+  // The filter would mix a scaled video with the bars around it. So those are drawn without it.
+  constexpr f32 kFarAway = 1 << 16;
+  SubstreamBlendRects part = rects;
+  part.target = seen;
+  Result result = draw(part);
+  part.videoTo.left += kFarAway;
+  part.videoTo.right += kFarAway;
+  for (const FloatRect& band : GetBands(rects.target, seen)) {
+    part.target = band;
+    const bool isEmpty = band.left >= band.right || band.top >= band.bottom;
+    if (result == kResultOk && !isEmpty) result = draw(part);
+  }
+  return result;
 }
 
 Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes* to,
@@ -85,11 +103,9 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   };
   const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
   const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
-  // Filters mix the border into the edges of an enlarged video. So it has none where no bars are.
-  const FloatRect &whole = rects.target, seen = Intersect(rects.videoTo, whole);
-  const bool hasBars = seen != whole;
-  const u32 addressMode = seen.left != whole.left || seen.right != whole.right ? kBorder : kClamp;
-  const u32 verticalMode = seen.top != whole.top || seen.bottom != whole.bottom ? kBorder : kClamp;
+  // Without bars, the filter goes on with the last pixels.
+  const bool hasBars = Intersect(rects.videoTo, rects.target) != rects.target;
+  const u32 addressMode = hasBars ? kBorder : kClamp;
 
   // Corners of the target; then where each one lies in the video and in the substream.
   const FloatRect& area = rects.target;
@@ -114,7 +130,6 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                .textures = TextureInputs{{luma,
                                           {.channels = {0, kZero, kZero, kZero},
                                            .addressMode = addressMode,
-                                           .verticalMode = verticalMode,
                                            .filter = kFilterLinear,
                                            .border = hasBars ? lumaBorder : nullptr,
                                            .width = lumaPart.width,
@@ -122,7 +137,6 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                                          {chroma,
                                           {.channels = {0, 1, kZero, kZero},
                                            .addressMode = addressMode,
-                                           .verticalMode = verticalMode,
                                            .filter = kFilterLinear,
                                            .border = hasBars ? chromaBorder : nullptr,
                                            .width = chromaPart.width,
