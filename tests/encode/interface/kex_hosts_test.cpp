@@ -99,8 +99,8 @@ struct KexApplication {
     return Run(13, {3, At(items)});
   }
   u32 CountOutputs(Kind kind) {
-    u32 records[16][14] = {};
-    for (auto& record : records) record[0] = kind == kDisplay ? 56 : 40;
+    const u32 words = kind == kDisplay ? 14 : 10;
+    for (u32 i = 0; i < 16; ++i) records[i * words] = words * 4;
     output[3] = At(records);
     return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
   }
@@ -111,11 +111,14 @@ struct KexApplication {
     output[3] = At(record);
     return Run(15, {1}) == kEncodeOk && output[2] == 1 && Run(16, {record[2]}) == kEncodeOk;
   }
-  u32 TakeOutputs() {  // how many there were
+
+  // How many there were.
+  u32 ReleaseOutputs() {
     u32 count = 0;
     road->FinishWork();
-    while (TakeOutput()) {
-      ++count;
+    while (const u32 more = CountOutputs(kFull)) {
+      count += more;
+      EXPECT_EQ(Run(16, {records[(more - 1) * 10 + 2]}), kEncodeOk);
       road->FinishWork();
     }
     return count;
@@ -130,6 +133,7 @@ struct KexApplication {
   KexFirmware firmware;
   bool isHeld = false;  // what comes for the firmware
   std::vector<Words> held;
+  u32 records[16 * 14] = {};
   u32 session = 0, handle = 0;
   u32 output[80] = {};
   ChangedCalls changes{{}};
@@ -248,11 +252,11 @@ TEST(KexHosts, PicturesThatWaitMayGo) {
       for (const u32 picture : road.pictures) road.RemovePicture(picture);
       road.pictures.clear();
       application.LetGo();
-      EXPECT_EQ(application.TakeOutputs(), count);
+      EXPECT_EQ(application.ReleaseOutputs(), count);
 
       road.pictures = {road.AddPicture()};
       EXPECT_EQ(application.Encode(), kEncodeOk);
-      EXPECT_EQ(application.TakeOutputs(), 1u);
+      EXPECT_EQ(application.ReleaseOutputs(), 1u);
     }
   }
 }
@@ -278,9 +282,9 @@ TEST(KexHosts, ResourcesMayGoAtAnyMoment) {
             road.RemovePicture(std::exchange(picture, road.AddPicture()));
           }
           application.LetGo();
-          application.TakeOutputs();
+          application.ReleaseOutputs();
           ASSERT_EQ(application.EncodeInPlace(), kEncodeOk);
-          EXPECT_EQ(application.TakeOutputs(), 1u);
+          EXPECT_EQ(application.ReleaseOutputs(), 1u);
         }
       }
     }
