@@ -76,7 +76,8 @@ u32 PackColor(const f32 color[4]) {
 
 }  // namespace
 
-Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant) : adapter(variant), create_(create) {
+Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant)
+    : adapter(variant), gpu(memory, variant), create_(create) {
   current = this;
   contexts_[kMainContext] = {};
   arguments.size = sizeof(arguments);
@@ -386,13 +387,14 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
   callbacks.commit = [](HostDevice11 hd, u32 context, u32 words) -> u32 {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
+    const u32 wordsBefore = owner.usedWords;
     const u32* const first =
         reinterpret_cast<u32*>(host.memory.At(owner.space, kCommandWords * sizeof(u32))) +
-        owner.usedWords;
+        wordsBefore;
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, owner.patches);
+    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, owner.patches, wordsBefore);
     owner.patches.clear();
     return 0;
   };
@@ -409,8 +411,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Resource* const resource = host.resources_.Find(patch->allocation);
     if (resource != nullptr) resource->lastFrame = host.cost.frame;
     const bool staysInPlace = patch->lowType == kPatchInUse;
-    const bool isMarker = patch->isPair == 0 && patch->flag != 0;
-    if (patch->allocation == 0 || (isMarker && !staysInPlace)) return 0;
+    if (patch->allocation == 0) return 0;
     host.contexts_[patch->hostContext].patches.push_back({.allocation = patch->allocation,
                                                           .lowWord = patch->lowWord,
                                                           .lowValue = patch->lowValue,

@@ -327,13 +327,14 @@ void Dx9Host::FillCallbacks() {
   callbacks.commitCommandWords = [](HostDevice hd, u32 context, u32 words) {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
+    const u32 wordsBefore = owner.usedWords;
     const u32* const first = host.GetNextWords(owner);
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    host.gpu.RunMoved(host.GetEngineKind(owner.engine), {first, words}, owner.patches);
+    host.gpu.RunMoved(host.GetEngineKind(owner.engine), {first, words}, owner.patches, wordsBefore);
     owner.patches.clear();
   };
   callbacks.releaseCommandSpace = [](HostDevice hd, u32 context) {
@@ -347,7 +348,7 @@ void Dx9Host::FillCallbacks() {
     Dx9Host& host = Get(hd);
     host.NoteUse(block->allocation);
     const bool staysInPlace = block->type == kPatchInUse;
-    const bool isMarker = block->extra != 0 || block->wordOffset == 0;
+    const bool isMarker = block->wordOffset == 0;
     if (block->allocation == 0 || (isMarker && !staysInPlace)) return 1;
     Context& owner = host.GetContext(block->hostContext);
     const u32 first = host.GetWordNumber(owner, block->position);

@@ -84,7 +84,7 @@ class Dx9Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  FakeGpu gpu{memory};
+  FakeGpu gpu{memory, variant};
   KernelDriver driver;
 
   HostCost cost;

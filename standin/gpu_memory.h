@@ -32,6 +32,8 @@ class GpuMemory {
   u64 Move(u32 owner, u64 gpuAddress);    // to where the GPU finds it; 0: it isn't the owner's
   void Keep(u32 owner);                   // stays at the addresses that were told
   u8* AtPlace(u64 place, u64 bytes = 1);  // as the GPU sees it; else null
+  u64 GetRoom(u64 place);                 // bytes from there to the end of the allocation
+  u64 GetStart(u64 place);  // the address that its allocation had from the start; or 0
 
  private:
   struct Allocation {

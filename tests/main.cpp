@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "standin/gpu.h"
+#include "standin/overruns.h"
 
 namespace {
 
@@ -11,6 +12,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
         << "dispatches came without the state of compute work";
     EXPECT_EQ(roz::FakeGpu::misplacedPatches.exchange(0), 0u)
         << "patch entries name words that hold no address";
+    for (const std::string& overrun : roz::TakeOverruns()) ADD_FAILURE() << overrun;
   }
 };
 

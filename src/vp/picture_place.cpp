@@ -41,11 +41,21 @@ FloatRect PicturePlace::GetSource(const FloatRect& part) const {
 
 bool PicturePlace::ClipTo(const FloatRect& window) {
   const FloatRect seen = Intersect(to, window);
-  if (!(seen.left < seen.right && seen.top < seen.bottom)) return false;
+  if (IsEmpty(seen)) return false;
   if (seen == to) return true;
   from = GetSource(seen);
   to = seen;
   return true;
+}
+
+bool PicturePlace::ClipToPictures(const FloatRect& fromPicture, const FloatRect& toPicture) {
+  if (Intersect(from, fromPicture) != from) {
+    PicturePlace back = {to, from, (360 - rotation) % 360};
+    if (!back.ClipTo(fromPicture)) return false;
+    from = back.to;
+    to = back.from;
+  }
+  return ClipTo(toPicture);
 }
 
 }  // namespace roz

@@ -16,6 +16,8 @@ struct PicturePlace {
 
   // Leaves what lies within the window. False: nothing does, and all stays as it was.
   bool ClipTo(const FloatRect& window);
+  // Leaves what both pictures have: applications may name more than that, and no GPU stops there.
+  bool ClipToPictures(const FloatRect& fromPicture, const FloatRect& toPicture);
 };
 
 // The part that two rectangles share; empty, perhaps less than that, when they share none.

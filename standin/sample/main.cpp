@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "standin/overruns.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
@@ -36,7 +37,9 @@ bool RunRoad(const Road& road, const char* path) {
   const u32 refusals =
       FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
   if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
-  return isOk && stillThere == nullptr && refusals == 0;
+  const std::vector<std::string> overruns = TakeOverruns();
+  for (const std::string& overrun : overruns) std::printf("  %s\n", overrun.c_str());
+  return isOk && stillThere == nullptr && refusals == 0 && overruns.empty();
 }
 
 }  // namespace

@@ -219,7 +219,10 @@ Result VideoProcessor::ComposeSubstreams(Frame& frame, VideoResource* to) {
   for (u32 i = 0; i < frame.request.subStreamCount && result == kResultOk; ++i) {
     const SampleDesc& substream = *frame.request.subStreams[i];
     PicturePlace place = {substream.source, substream.destination};
-    if (substream.surface == nullptr || !place.ClipTo(window)) continue;
+    if (substream.surface == nullptr) continue;
+    const FloatRect picture =
+        FloatRect::FromSize(substream.surface->width, substream.surface->height);
+    if (!place.ClipToPictures(picture, window)) continue;
     result = substreamBlend_->Blend(device, work, substream.surface, place.from, place.to);
   }
   return result == kResultOk && isTiled ? frame.Blt(to, work, whole, whole) : result;

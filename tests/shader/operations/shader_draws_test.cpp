@@ -339,7 +339,12 @@ TEST_P(EveryDraw, DoesNothingWhereTheGpuLacksIt) {
 TEST(RunShaderDraw, DrawsNothingWithoutItsConstants) {
   DrawScene scene;
   const std::vector<IndexedEntry> far = {{0x1000, {}}};
-  EXPECT_EQ(RunShaderDraw(&scene.device, {.operation = 45, .pixelConstants = far}), kResultFailed);
+  EXPECT_EQ(
+      RunShaderDraw(&scene.device, {.operation = 45,
+                                    .pixelConstants = far,
+                                    .targets = ColorTargets{{&scene.rgb, SurfaceFormat::RGBA8}},
+                                    .positionRect = {0, 0, 64, 32}}),
+      kResultFailed);
   const std::vector<u32>& words = scene.device.submissions.back().words;
   EXPECT_EQ(std::ranges::find(words, 0xC0012D00), words.end());
 }
