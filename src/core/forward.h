@@ -78,6 +78,7 @@ struct HdrMetadataRecord;
 class HostFlagSwitch;
 struct IndexedEntry;
 class KdxDecoder;
+class KeptResource;
 struct KernelDescription;
 struct KernelEntry;
 class KernelLauncher;

@@ -90,6 +90,11 @@ Result DecodeStream::GetStatusReport(VideoDevice* device, void* buffer, u32 byte
   return decoder_.GetStatusReport(device, buffer, bytes);
 }
 
+Result DecodeStream::QuerySurfaceAvailable(VideoDevice* device, const VideoResource* surface,
+                                           bool* available) {
+  return decoder_.QuerySurfaceAvailable(device, surface, available);
+}
+
 // --- Options
 
 Result DecodeStream::SetOutputParameters(VideoDevice* device, const DecodeDescription& output) {

@@ -48,6 +48,8 @@ class DecodeStream : public RootObject {
   // --- Pictures that were submitted
 
   Result GetStatusReport(VideoDevice*, void* buffer, u32 bytes);
+  // Whether no picture that is still being decoded goes there; null: whether one more may come.
+  Result QuerySurfaceAvailable(VideoDevice*, const VideoResource* orNull, bool* available);
 
   // --- Options
 

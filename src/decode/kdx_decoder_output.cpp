@@ -114,8 +114,9 @@ Result KdxDecoder::ConvertFromPacked(VideoDevice* device) {
 
   // The decoder's own layout of NV12 is not for shaders to write, but for copies of planes.
   const bool isCopied = renderTarget_->format == ResourceFormat::NV12Tiled;
-  VideoResource* const to =
-      isCopied ? TakeSurface(device, &convertedOutputs_, ResourceFormat::NV12, 0) : renderTarget_;
+  VideoResource* const to = isCopied
+                                ? TakeSurface(device, &convertedOutputs_, ResourceFormat::NV12, 0)
+                                : renderTarget_.Get();
   if (to == nullptr) return kResultFailed;
   SurfaceBase* const luma = GetFramePlane(to, 0);
   SurfaceBase* const chroma = GetFramePlane(to, 1);

@@ -61,15 +61,11 @@ DecoderSession::Opening DecoderSession::OpenStream(VideoDevice* device, u32 code
   decoder_ = Make<KdxDecoder>();
   stream_ = CreateDecodeStream(decoder_.get(), device->GetSettingValue(threading) != 0);
   if (stream_ == nullptr) return Opening::OutOfMemory;
-  StartUsing();
   return stream_->Create(device) == kResultOk ? Opening::Done : Opening::Failed;
 }
 
-void DecoderSession::Forget(const VideoResource* gone) { decoder_->ForgetTarget(gone); }
-
 void DecoderSession::Release(VideoDevice* device) {
   if (stream_ != nullptr) {
-    StopUsing();
     stream_->Release(device);
     stream_->Destroy(device);
     stream_.reset();

@@ -7,14 +7,13 @@
 #include "decode/buffers/decode_buffer_batch.h"
 #include "decode/decode_stream.h"
 #include "decode/kdx_decoder.h"
-#include "frontend/resource_user.h"
 #include "platform/guid.h"
 
 namespace roz {
 
 // What stands behind the decoder of an application on both front ends: a decode stream, which the
 // shell knows as a user of clocks. Empty until it is opened.
-class DecoderSession : private ResourceUser {
+class DecoderSession {
  public:
   void Release(VideoDevice* device);  // also after a failure, and before it is deleted
 
@@ -37,8 +36,6 @@ class DecoderSession : private ResourceUser {
   DecodeBufferBatch buffers_;
 
  private:
-  void Forget(const VideoResource* gone) override;
-
   bool isRegistered_ = false;  // as a user of clocks
 };
 

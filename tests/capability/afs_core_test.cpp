@@ -155,6 +155,10 @@ TEST_F(ModelCore, TellsWhatADecoderWillNeed) {
   EXPECT_EQ(CountClockRequests(), 1u);
   EXPECT_EQ(capEvents().UnregisterDecodeStream(host->device, 7), kResultOk);
   EXPECT_EQ(capEvents().UnregisterDecodeStream(host->device, 7), kResultFailed);
+
+  EXPECT_EQ(capEvents().RequestBaseClocks(host->device), kResultOk) << "nobody knows for what yet";
+  EXPECT_EQ(CountClockRequests(), 2u);
+  EXPECT_EQ(std::ranges::count(host->driver.requests.back().input, 30'000u), 1);
 }
 
 TEST_F(ModelCore, ShowsAPlainPictureBesideTheDemonstration) {

@@ -203,6 +203,11 @@ TEST_F(RecordCore, LetsSettingsAndPlatformHaveTheirSay) {
   EXPECT_EQ(core.GetCurrentModes().detailEnhancement.modes, 0u);
 }
 
+TEST_F(RecordCore, AsksForBaseClocksOnce) {
+  for (u32 i = 0; i < 2; ++i) EXPECT_EQ(core.RequestBaseClocks(host->device), kResultOk);
+  EXPECT_EQ(CountClockRequests(), 1u);
+}
+
 TEST_F(RecordCore, AsksForLessWhenTheEngineClockIsLimited) {
   core.SetStreamInfoDX9(host->device, stream);
   ASSERT_EQ(core.GetEngineClockRequest(), 50'000u);

@@ -39,5 +39,18 @@ TEST(GpuPageSlots, ComeFromOneClearedPage) {
   EXPECT_FALSE(third.acquired);
 }
 
+TEST(MemoryPools, HaveTheirKindInTheGuid) {
+  constexpr Guid kFirst = {
+      0x92DD79A9, 0x673D, 0x42FC, {0xB1, 0xC8, 0x4A, 0x4E, 0x13, 0x13, 0x0A, 0x0C}};
+  constexpr Guid kSecond = {
+      0xBE625065, 0xC56A, 0x4A9A, {0x95, 0xFF, 0xE5, 0xC1, 0x29, 0x57, 0x0A, 0xFC}};
+  Guid other = kFirst;
+  other.data4[7] ^= 1;
+  EXPECT_EQ(ClassifyGuid(kFirst), 1u);
+  EXPECT_EQ(ClassifyGuid(kSecond), 2u);
+  EXPECT_EQ(ClassifyGuid(other), 0u);
+  EXPECT_EQ(ClassifyGuid({}), 0u);
+}
+
 }  // namespace
 }  // namespace roz

@@ -33,6 +33,8 @@ class PlainUser : public FeatureState {
  public:
   UserChoices GetChoices() const override {
     return {.autoModes = UserChoices::kAutoMosquitoNR | UserChoices::kAutoDeBlocking,
+            .hue = 12,
+            .saturation = 0.5f,
             .falseContour = true};
   }
 };
@@ -84,11 +86,25 @@ TEST_F(PlatformProvider, PrefersSettings) {
   Set(kSetting_Cm_MinimumMClockOverride, 400);
   Set(kSetting_CapabilityClass, 57);
   Set(kSetting_SubvendorID, 0x1234);
+  Set(kSetting_SubsystemID, 0x5678);
   EXPECT_EQ(provider.GetCm2IgpuThreshold(), 3.0f);
   EXPECT_EQ(provider.GetMinimumMemoryClock(), 400u);
   EXPECT_EQ(provider.GetCapClass(), 57);
   EXPECT_FALSE(provider.IsHighCapClass());
   EXPECT_EQ(provider.GetSubsystemVendorId(), 0x1234u);
+  EXPECT_EQ(provider.GetSubsystemId(), 0x5678u);
+}
+
+TEST_F(PlatformProvider, KnowsTheBus) {
+  ASSERT_EQ(provider.Attach(&device), kResultOk);
+  shell.platform->busLinkWidth = 16;
+  const f32 kBandwidths[] = {0.0f, 3'040'000'000.0f, 6'080'000'000.0f, 0.0f};
+  for (u32 type = 0; type < 4; ++type) {
+    shell.platform->busLinkType = type;
+    EXPECT_EQ(provider.GetBusBandwidth(), kBandwidths[type]) << type;
+  }
+  provider.Detach();
+  EXPECT_EQ(provider.GetBusBandwidth(), 0.0f);
 }
 
 TEST_F(PlatformProvider, KeepsOneReferenceProviderWhileAttached) {
@@ -124,11 +140,14 @@ TEST_F(PlatformProvider, PublishedValuesReplaceTheUsersChoices) {
   tweaks.Publish("CM_Tweak_ZelFalseContourEnabled", 0);
   tweaks.Publish("CM_Tweak_ZelCameraShakeStrong", 1);
   tweaks.Publish("CM_Tweak_ZelDeinterlaceMode", 4);
+  tweaks.Publish("CM_Tweak_ZelSaturation", 1.5f);
   const UserChoices choices = provider.GetUserChoices();
   EXPECT_FALSE(choices.falseContour);
   EXPECT_TRUE(choices.strongStabilization);
   EXPECT_FALSE(choices.imageStabilization);
   EXPECT_EQ(choices.deinterlacing, 4);
+  EXPECT_EQ(choices.saturation, 1.5f);
+  EXPECT_EQ(choices.hue, 12);
   EXPECT_EQ(choices.autoModes, 1 | 4);
 }
 

@@ -173,7 +173,11 @@ class KdxDecoderTest : public testing::Test {
 };
 
 TEST_F(KdxDecoderTest, EveryPictureHasItsSteps) {
+  bool isAvailable = false;
+  EXPECT_EQ(decoder.QuerySurfaceAvailable(&device, target, &isAvailable), kResultFailed);
   Open();
+  EXPECT_EQ(stream->QuerySurfaceAvailable(&device, target, &isAvailable), kResultOk);
+  EXPECT_TRUE(isAvailable);
   EXPECT_EQ(stream->Initialize(&device, request), kResultFailed) << "a second time";
   EXPECT_EQ(stream->GetLastStatus(), u32(KdxDecoder::kSkipped));
   EXPECT_EQ(stream->Execute(&device), kResultFailed) << "nothing is queued";

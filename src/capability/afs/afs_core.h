@@ -35,6 +35,7 @@ class AFSCore : public CapCore {
   void NotifyPowerEvent(VideoDevice*) override;
   Result NotifyPowerPolicyEvent(VideoDevice*, u32 value) override;
   Result NotifyClockwellEvent(VideoDevice*, u32 clock) override;
+  Result RequestBaseClocks(VideoDevice*) override;
 
  protected:
   Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) override;

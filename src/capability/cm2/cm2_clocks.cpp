@@ -206,6 +206,14 @@ Result CM2Core::ApplyPowerFloor(VideoDevice* device) {
   return kResultOk;
 }
 
+Result CM2Core::RequestBaseClocks(VideoDevice* device) {
+  EnginePowerControl* const power = shell_->enginePower.get();
+  if (hasBaseClocks_ || power == nullptr) return kResultOk;
+  constexpr u32 kBaseClock = 30'000;
+  hasBaseClocks_ = true;
+  return power->RequestEnginePower(device, 0, 0, kBaseClock, 0, 0, kEngineMjpeg);
+}
+
 // The engine clock can't go higher than the limit: less must do, if we are near it.
 Result CM2Core::NotifyClockwellEvent(VideoDevice* device, u32 limit) {
   constexpr u32 kUnlimitedClass = 53;

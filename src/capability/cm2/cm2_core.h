@@ -24,6 +24,7 @@ class CM2Core : public CapCore {
   bool IsModernPlatform() const override;
   bool IsExtendedPlatform() const override;
   u32 GetActiveStreamCount() const override { return streams_.GetActiveStreamCount(); }
+  u32 GetRequestedFrcMode() const override { return snapshot_.frcRequest; }
   u32 GetClockwellEventCount() const override { return clockwellEventCount_; }
 
   // --- Streams
@@ -68,6 +69,7 @@ class CM2Core : public CapCore {
   Result RefreshPerformanceLevel(VideoDevice*) override;
   Result AddClockClient(u32 tag) override;
   Result RemoveClockClient(u32 tag) override;
+  Result RequestBaseClocks(VideoDevice*) override;  // once, whoever asks
   Result RequestClocks(VideoDevice*, u32 engineMHz, u32 memoryMHz) override;
 
  protected:

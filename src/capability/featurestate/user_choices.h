@@ -16,6 +16,9 @@ struct UserChoices {
   i32 autoModes = 0;        // AutoMode bits: strengths that follow the picture
   i32 secondPlane = 0;      // 0 closes the overlay's second plane, 1 opens it
 
+  f32 brightness = 0, contrast = 0, hue = 0, saturation = 0;
+  f32 lrtcCoefficient = 0;
+
   bool defaultColors = false;
   bool defaultPreset = false;
   bool deinterlaceAutoDetect = false;
@@ -25,6 +28,7 @@ struct UserChoices {
   bool colorVibrance = false;
   bool fleshtoneEnhancement = false;
   bool dynamicContrast = false;
+  bool trueWhite = false;
   bool lcdOverdrive = false;
   bool staticGamma = false;
   bool blueStretch = false;

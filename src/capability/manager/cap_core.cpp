@@ -66,6 +66,11 @@ ModeSet CapCore::GetAllAvailableModes() const {
   return decisions_.allAvailable;
 }
 
+ModeSet CapCore::GetPcomAvailableModes() const {
+  const ScopedLock lock(decisionsMutex_);
+  return decisions_.pcomAvailable;
+}
+
 u32 CapCore::GetCurrentUnderlayRequest(VideoDevice*) {
   const ScopedLock lock(decisionsMutex_);
   return decisions_.current.underlayRequest;

@@ -34,6 +34,7 @@ class CapCore : public RootObject {
   ModeSet GetAllSupportedModes() const;
   ModeSet GetPcomSupportedModes() const;
   ModeSet GetAllAvailableModes() const;
+  ModeSet GetPcomAvailableModes() const;
   virtual ModeSet GetBaselineModes() const { return GetAllSupportedModes(); }  // of the hardware
   virtual u32 GetCurrentUnderlayRequest(VideoDevice*);
   virtual u32 GetHolisticAdaptOptions() const { return 0; }
@@ -44,6 +45,7 @@ class CapCore : public RootObject {
   virtual u32 GetEngineClockRequest() const { return engineRequestMHz_ * 100; }  // 10 kHz
   virtual u32 GetMemoryClockRequest() const { return memoryRequestMHz_ * 100; }
   virtual u32 GetActiveStreamCount() const { return 1; }
+  virtual u32 GetRequestedFrcMode() const { return 0; }     // 2460: from 24 to 60 Hz, 3060, or 0
   virtual u32 GetClockwellEventCount() const { return 0; }  // those that changed anything
   void AddVideoProcessor() { ++processorCount_; }
   void RemoveVideoProcessor();
@@ -116,6 +118,8 @@ class CapCore : public RootObject {
   virtual Result RefreshPerformanceLevel(VideoDevice*) { return kResultOk; }
   virtual Result AddClockClient(u32 /*tag*/) { return kResultOk; }
   virtual Result RemoveClockClient(u32 /*tag*/) { return kResultOk; }
+  // What a video engine needs at least, before a stream says more.
+  virtual Result RequestBaseClocks(VideoDevice*) { return kResultOk; }
   virtual Result RequestClocks(VideoDevice*, u32 engineMHz, u32 memoryMHz);
 
   // The reason carries the marker of names, ROZ_TWEAK.

@@ -309,6 +309,10 @@ void CapEventFrontEnd::RemoveClockClient(u32 tag) {
   RunNow([=](CapManager& manager) { manager.RemoveClockClient(tag); });
 }
 
+Result CapEventFrontEnd::RequestBaseClocks(VideoDevice* device) {
+  return RunOnCore([=](CapCore& core) { return core.RequestBaseClocks(device); });
+}
+
 void CapEventFrontEnd::NotifyPowerEvent(VideoDevice* device) {
   Tell(device, [=](CapManager& manager) { manager.NotifyPowerEvent(device); });
 }

@@ -67,6 +67,7 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   Result AddClockClient(u32 tag);
   void RemoveClockClient(u32 tag);
+  Result RequestBaseClocks(VideoDevice* device);
   void NotifyPowerEvent(VideoDevice* device);                 // *
   void NotifyClockwellEvent(VideoDevice* device, u32 clock);  // limited to so many 10 kHz
   void NotifyPowerPolicyEvent(VideoDevice* device, u32 value);

@@ -57,4 +57,12 @@ Result GpuPageSlot::Acquire(VideoDevice* device) {
   return kResultOk;
 }
 
+u32 ClassifyGuid(const Guid& guid) {
+  constexpr Guid kFirst = {
+      0x92DD79A9, 0x673D, 0x42FC, {0xB1, 0xC8, 0x4A, 0x4E, 0x13, 0x13, 0x0A, 0x0C}};
+  constexpr Guid kSecond = {
+      0xBE625065, 0xC56A, 0x4A9A, {0x95, 0xFF, 0xE5, 0xC1, 0x29, 0x57, 0x0A, 0xFC}};
+  return guid == kFirst ? 1 : guid == kSecond ? 2 : 0;
+}
+
 }  // namespace roz

@@ -20,4 +20,7 @@ struct GpuPageSlot {
   Result Acquire(VideoDevice*);
 };
 
+// Which of the two kinds of GPU memory pools the GUID means: 1 or 2, or 0 for any other GUID.
+u32 ClassifyGuid(const Guid&);
+
 }  // namespace roz

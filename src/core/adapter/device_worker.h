@@ -40,8 +40,10 @@ class DeviceWorker : public NotificationReceiver {
   void RunPendingJobs(VideoDevice*);  // of the device, now
   void StartJobQueue(VideoDevice*);
   void RemoveDeviceJobs(VideoDevice*);
+  void RemoveAllJobs(VideoDevice*);  // of all devices with the same shell
 
   u32 GetEngineStateWord() const { return powerPolicy_; }
+  bool HasNoEngineState() const { return engineState_ == 0; }  // the host hasn't told of one
   bool GetPowerFlag() const { return powerFlag_; }
 
   u32 displayCount = 0, displayWords[2] = {};
@@ -55,6 +57,7 @@ class DeviceWorker : public NotificationReceiver {
   void QueueEvent(VideoDevice*, u32 kind, const void* data);
   WaitingEvent* FindWaiting(const VideoDevice*, u32 kind);  // or null
   void RunQueuedEvent(VideoDevice*, u32 kind);
+  void RemoveJobs(VideoDevice*, bool ofAll);
   void StoreDisplays(const void* data);
   void StorePowerPolicy(VideoDevice*, const u32* words);
 

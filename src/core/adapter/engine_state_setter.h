@@ -28,6 +28,10 @@ class EngineStateSetter : public RootObject {
   // Before a device goes away: applies what waits for it. Nothing refers to it after that.
   void FinishDevice(VideoDevice*);
 
+  // Six values that the driver keeps for a state; bit i of the mask says whether value i is valid.
+  // A driver that manages the states itself tells none.
+  virtual Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask);
+
  protected:
   virtual Result SetState(VideoDevice*, u32 state) = 0;  // under the mutex
 
@@ -53,6 +57,8 @@ class EngineStateSetter : public RootObject {
 // The kernel driver sets the state when it is told to.
 class EscapeEngineStateSetter : public EngineStateSetter {
  public:
+  Result QueryStateInfo(VideoDevice*, u32 state, u32 values[6], u32* validMask) override;
+
  protected:
   Result SetState(VideoDevice*, u32 state) override;
 };

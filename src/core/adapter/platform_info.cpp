@@ -123,4 +123,16 @@ bool PlatformInfo::IsWow64() const { return os::IsWow64(); }
 
 bool PlatformInfo::IsCompositionEnabled() const { return os::IsCompositionEnabled(); }
 
+bool PlatformInfo::IsXenHypervisor() const {
+  constexpr u32 kFirstLeaf = 0x40000000, kLastLeaf = 0x4000FF00, kStep = 0x100;
+  for (u32 leaf = kFirstLeaf; leaf <= kLastLeaf; leaf += kStep) {
+    u32 lastLeaf = 0, signature[3] = {};
+    __cpuid(leaf, lastLeaf, signature[0], signature[1], signature[2]);
+    if (std::memcmp(signature, "XenVMMXenVMM", sizeof(signature)) == 0 && lastLeaf >= leaf + 2) {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace roz

@@ -76,6 +76,7 @@ class PlatformInfo : public RootObject {
   u32 GetOsVersionClass() const;  // 3 for version 6.0, 4 for 6.1, 6 for 10.0, 5 for others
   bool IsWow64() const;
   bool IsCompositionEnabled() const;
+  bool IsXenHypervisor() const;
 
  private:
   Result QueryMemoryInfo(VideoDevice*);

@@ -164,6 +164,12 @@ bool RozQueues::Post(std::unique_ptr<QueueJob>& job, JobQueueId id) {
   return true;
 }
 
+bool RozQueues::PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId id) {
+  if (!Post(job, id)) return false;
+  WaitDrained(id);
+  return true;
+}
+
 void RozQueues::StartAndSignal(JobQueueId id) {
   Queue& queue = queues_[id];
   const std::lock_guard lock(queue.mutex);

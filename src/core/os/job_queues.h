@@ -29,6 +29,8 @@ class RozQueues : public RootObject {
 
   bool Post(std::unique_ptr<QueueJob>& job,
             JobQueueId id);  // takes the job only when it answers true
+  // The same, and returns when it has run, with all that was posted before.
+  bool PostAndWait(std::unique_ptr<QueueJob>& job, JobQueueId id);
   void StartAndSignal(JobQueueId id);
   void WaitDrained(JobQueueId id);  // runs also what still waits for StartAndSignal
 

@@ -34,6 +34,8 @@ class Dx11DecoderObject : public NotificationReceiver {
     return kHrFail;
   }
   virtual HResult Extension(VideoDevice* device, const DecoderExtension11& call) = 0;
+
+  virtual u32 GetDecoderState() const { return 0; }  // how many pictures it has decoded
 };
 
 // Null when memory is short.

@@ -39,7 +39,6 @@ class Dx11Resource : public VideoResource {
   void BeginAccess(VideoDevice* device) override;
   void EndAccess(VideoDevice* device) override;
   u32 GetHostAllocationValue(VideoDevice*) override { return allocation_.value; }
-  void ReleaseResources(VideoDevice* device) override;
 
   const ResourceDescription11 description;
   const u32 subResource;
@@ -47,6 +46,7 @@ class Dx11Resource : public VideoResource {
   bool isDriverCreated = false;  // from allocations that the library made and gives back
 
  protected:
+  void ReleaseMembers(VideoDevice* device) override;
   u32 GetTileModeWord(VideoDevice* device, u32 tileModeIndex) const override;
 
  private:

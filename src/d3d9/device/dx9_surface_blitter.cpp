@@ -82,4 +82,15 @@ Result Dx9SurfaceBlitter::ColorFillImpl(VideoDevice* device, VideoResource* reso
   return isDone ? kResultOk : kResultFailed;
 }
 
+Result Dx9SurfaceBlitter::HostComposeRects(VideoDevice* device,
+                                           const ComposedSurface (&surfaces)[3]) {
+  const HostComposeRequest request = {
+      .handles = {surfaces[0].hostResource, surfaces[1].hostResource},
+      .thirdHandle = surfaces[2].hostResource,
+      .rects = {surfaces[0].rect, surfaces[1].rect, surfaces[2].rect}};
+  const auto compose = GetHostCallbacks().composeRects;
+  const bool isDone = compose != nullptr && compose(GetHostDevice(device), &request) != 0;
+  return isDone ? kResultOk : kResultFailed;
+}
+
 }  // namespace roz

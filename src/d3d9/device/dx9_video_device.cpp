@@ -141,6 +141,14 @@ bool Dx9VideoDevice::IsStereo() {
   return state != 0;
 }
 
+bool Dx9VideoDevice::IsHostStateBit6() {
+  constexpr u32 kBit6 = 0x40;
+  HostStateBlock block;
+  const auto query = GetHostCallbacks().queryState;
+  if (query != nullptr) query(hostDevice, kHostStateBlock, &block);
+  return (block.flags & kBit6) != 0;
+}
+
 Result Dx9VideoDevice::SetHostFlag(bool on) {
   if (hostFlagOn_ == on) return kResultOk;
   const u32 in[16] = {sizeof(in), on};

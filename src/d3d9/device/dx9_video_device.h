@@ -24,6 +24,7 @@ class Dx9VideoDevice : public VideoDevice {
   u32 SetFullScreenOptimization(bool on) override;
   bool IsExclusive() override;
   bool IsStereo() override;
+  bool IsHostStateBit6() override;
   bool IsHostFlagOn() override { return hostFlagOn_; }
   Result SetHostFlag(bool on) override;
 

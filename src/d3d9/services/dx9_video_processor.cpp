@@ -181,7 +181,6 @@ HResult Dx9VideoProcessor::Create(VideoDevice* device,
 }
 
 HResult Dx9VideoProcessor::Destroy(VideoDevice* device) {
-  StopUsing();
   device->shell->worker->RunPendingJobs(device);
   if (comparison_ != nullptr) comparison_->Release(device);
   comparison_.reset();
@@ -198,13 +197,8 @@ HResult Dx9VideoProcessor::SetRenderTarget(VideoDevice* device,
   VideoResource* const target =
       GetResourceFromHandles(device, arguments->hostResource, arguments->subResource);
   if (target == nullptr) return kHrOutOfMemory;
-  StartUsing();
   target_ = target;
   return kHrOk;
-}
-
-void Dx9VideoProcessor::Forget(const VideoResource* gone) {
-  if (target_ == gone) target_ = nullptr;
 }
 
 HResult Dx9VideoProcessor::Blt(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT* blt) {

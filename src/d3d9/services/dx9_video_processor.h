@@ -3,9 +3,9 @@
 #include <memory>
 #include <vector>
 
+#include "core/resource/kept_resource.h"
 #include "d3d9/services/video_service.h"
 #include "d3d9/video/processing_descriptors.h"
-#include "frontend/resource_user.h"
 
 namespace roz {
 
@@ -20,7 +20,7 @@ class BltTimes {
 };
 
 // The video processor behind the published GUIDs and four private ones.
-class Dx9VideoProcessor : public VideoService, private ResourceUser {
+class Dx9VideoProcessor : public VideoService {
  public:
   explicit Dx9VideoProcessor(const Guid&);
   ~Dx9VideoProcessor() override;
@@ -34,11 +34,10 @@ class Dx9VideoProcessor : public VideoService, private ResourceUser {
  private:
   std::unique_ptr<VideoProcessor> CreateProcessor(VideoDevice*) const;
   Result Draw(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&);
-  void Forget(const VideoResource* gone) override;
 
   const u32 instanceNumber_;  // within the process
   ProcessorQueryInfo description_;
-  VideoResource* target_ = nullptr;
+  KeptResource target_;
   std::unique_ptr<VideoProcessor> processor_;
   std::unique_ptr<VideoProcessor> comparison_;  // for the split screen; made when it first shows
   std::vector<VideoResource*> usedSurfaces_;    // of one Blt; kept so that none allocates

@@ -113,18 +113,18 @@ struct HostContextEntries {
 };
 static_assert(sizeof(HostContextEntries) == 56);
 
-struct HostComposeRequest {
-  u32 size = sizeof(HostComposeRequest), word4 = 0;
-  u32 handles[2] = {}, words16[2] = {}, thirdHandle = 0;
-  i32 rects[3][4] = {};
-  u32 word76 = 0;
-};
-static_assert(sizeof(HostComposeRequest) == 80);
-
 struct HostRect {
   i32 left = 0, top = 0, right = 0, bottom = 0;
   bool operator==(const HostRect&) const = default;
 };
+
+struct HostComposeRequest {
+  u32 size = sizeof(HostComposeRequest), word4 = 0;
+  u32 handles[2] = {}, words16[2] = {}, thirdHandle = 0;
+  HostRect rects[3];
+  u32 word76 = 0;
+};
+static_assert(sizeof(HostComposeRequest) == 80);
 
 // How an overlay surface is to be shown; goes to the host and to the kernel driver.
 struct OverlayPrivateBlock {

@@ -110,6 +110,7 @@ struct OperationSlot {
 // exports.
 struct ShaderStats {
   u32 operation = kNoShaderOperation;
+  bool isCompute = false;
   u32 counts[5] = {};
 };
 

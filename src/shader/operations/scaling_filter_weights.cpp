@@ -9,8 +9,6 @@ namespace roz {
 
 namespace {
 
-constexpr i32 kSteps = 16;  // of the kernel in one texel
-
 // Coefficient of the cubic kernel: how far it overshoots.
 f32 GetOvershoot(f32 sharpness) { return -0.5f - sharpness * 0.1f; }
 
@@ -24,18 +22,32 @@ Float CubicOutside(Float a, Float x) {
   return ((x - 5) * a * x + 8 * a) * x - 4 * a;
 }
 
-// The kernel at `step` / 16 texels from its centre.
-f32 SampleKernel(i32 step, f32 ratio, f32 sharpness) {
-  if (step >= 2 * kSteps) return 0;
+// The kernel at `step` / `steps` texels from its centre.
+f32 SampleKernel(i32 step, i32 steps, f32 ratio, f32 sharpness) {
+  if (step >= 2 * steps) return 0;
   if (ratio >= 1) {
-    const f32 x = f32(std::abs(step)) / kSteps, a = GetOvershoot(sharpness);
+    const f32 x = f32(std::abs(step)) / f32(steps), a = GetOvershoot(sharpness);
     return x < 1 ? CubicInside(a, x) : CubicOutside(a, x);
   }
-  constexpr f32 kPi = 3.1415927f, kWindow = 0.09817477f;  // pi / 32: two lobes
   const f32 loss = sharpness * 0.01f;
   if (step == 0) return 1 - loss;
-  const f32 position = f32(step), cutOff = ratio * kPi / kSteps, wide = cutOff / kSteps;
-  return (Sinc(position * cutOff) - Sinc(position * wide) * loss) * Sinc(position * kWindow);
+  constexpr f32 kPi = 3.1415927f;
+  const f32 position = f32(step), cutOff = ratio * kPi / f32(steps), wide = cutOff / 16;
+  const f32 window = kPi / f32(2 * steps);  // two lobes
+  return (Sinc(position * cutOff) - Sinc(position * wide) * loss) * Sinc(position * window);
+}
+
+// Four weights for each of the first phases, of which a texel has `steps`.
+void ComputeTaps(f32 ratio, f32 sharpness, i32 steps, i32 phases, f32* taps) {
+  for (i32 phase = 0; phase < phases; ++phase, taps += 4) {
+    f32 sum = 0;
+    for (i32 tap = 0; tap < 4; ++tap) {
+      taps[tap] = SampleKernel((tap - 1) * steps - phase, steps, ratio, sharpness);
+      sum += taps[tap];
+    }
+    const f32 scale = 1 / sum;
+    for (i32 tap = 0; tap < 4; ++tap) taps[tap] *= scale;
+  }
 }
 
 // Sign and magnitude, with nine bits behind the point.
@@ -70,16 +82,8 @@ u32* EncodeWeights(const f32 weights[kScalingPhases][4], bool isVertical, u32* w
 }  // namespace
 
 void ComputeScalingFilterTaps(f32 ratio, f32 sharpness, f32 weights[kScalingPhases][4]) {
-  for (i32 phase = 0; phase < i32(kScalingPhases); ++phase) {
-    f32* const taps = weights[phase];
-    f32 sum = 0;
-    for (i32 tap = 0; tap < 4; ++tap) {
-      taps[tap] = SampleKernel((tap - 1) * kSteps - phase, ratio, sharpness);
-      sum += taps[tap];
-    }
-    const f32 scale = 1 / sum;
-    for (i32 tap = 0; tap < 4; ++tap) taps[tap] *= scale;
-  }
+  constexpr i32 kSteps = 16;
+  ComputeTaps(ratio, sharpness, kSteps, kScalingPhases, weights[0]);
 }
 
 std::span<const u32> ScalingFilterState::GetWords(const FloatRect& toRect,
@@ -110,6 +114,10 @@ void ComputeCubicFilterWeights(f32 weights[4 * kCubicPhases], f32 sharpness) {
     const f64 sum = taps[0] + taps[1] + taps[2] + taps[3];
     for (const f64 tap : taps) *weights++ = f32(tap / sum);
   }
+}
+
+void BuildResamplingTable(f32 weights[4 * kCubicPhases], f32 cutoff, f32 sharpness) {
+  ComputeTaps(cutoff, sharpness, kCubicPhases, kCubicPhases, weights);
 }
 
 }  // namespace roz

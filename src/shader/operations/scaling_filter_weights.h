@@ -39,4 +39,8 @@ inline constexpr u32 kCubicPhases = 128;
 
 void ComputeCubicFilterWeights(f32 weights[4 * kCubicPhases], f32 sharpness);
 
+// Also for smaller pictures: a cutoff below 1, like the ratio above, keeps out what they can't
+// show.
+void BuildResamplingTable(f32 weights[4 * kCubicPhases], f32 cutoff, f32 sharpness);
+
 }  // namespace roz

@@ -93,6 +93,13 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   const size_t one = countRequests(1);
   EXPECT_GT(one, 0u);
   EXPECT_EQ(countRequests(50), one);
+
+  constexpr u32 kNoDisplay[24] = {sizeof(kNoDisplay)};
+  worker->DispatchEvent(host.device, kHostEventDisplays, kNoDisplay);
+  worker->RemoveAllJobs(host.device);
+  worker->RunPendingJobs(host.device);
+  EXPECT_EQ(worker->displayCount, 1u) << "the event is gone";
+  EXPECT_EQ(countRequests(2), one) << "and in nobody's way";
   host.shell->capEvents->RemoveVideoProcessor();
 }
 

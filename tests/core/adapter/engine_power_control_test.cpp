@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/adapter/engine_state_setter.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
@@ -268,6 +269,25 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
       GetStateChanges(),
       (std::vector<Values>{{1, 0x10001}, {1, 0x10002}, {0, 0x10001}, {1, 0x18003}, {0, 0x10002}}));
   shell.listener->queues->Shutdown();
+}
+
+TEST_F(AdapterTest, TellsWhatTheDriverKeepsForAState) {
+  constexpr u32 kQueryState = 0x00C00028;
+  Answer(kQueryState, {{2, 11}, {3, 12}, {7, 16}});
+  EscapeEngineStateSetter setter;
+  u32 mask = 99;
+  Values values(6);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultOk);
+  EXPECT_EQ(values, (Values{11, 12, 0, 0, 0, 16}));
+  EXPECT_EQ(mask, 0x3Fu);
+
+  Answer(kQueryState, {}, 1);
+  EXPECT_EQ(setter.QueryStateInfo(&device, 0x10002, values.data(), &mask), kResultFailed);
+  EXPECT_EQ(mask, 0u);
+  mask = 99;
+  EXPECT_EQ(PassiveEngineStateSetter().QueryStateInfo(&device, 0x10002, values.data(), &mask),
+            kResultOk);
+  EXPECT_EQ(mask, 0u) << "such a driver tells nothing";
 }
 
 TEST_F(AdapterTest, LeavesEngineStatesToADriverThatManagesThem) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/adapter/platform_info.h"
+#include "core/device/decode_caps_query.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -58,6 +59,20 @@ TEST(XepEncodeOptions, TakeTheFirstEngineThatEncodes) {
     adapter.engineCount = test.engineCount;
     EXPECT_EQ(MakeOptions(device).instance, test.instance) << u32(test.variant);
   }
+}
+
+TEST(DecodeCapsQuery, ReadsFurtherWordsWhenAsked) {
+  FakeVideoDevice device(k130a);
+  device.driver.SetAnswer(0x03004F03, [](std::span<const u32>, std::span<u32> out) -> u32 {
+    for (u32 i = 0; i < out.size(); ++i) out[i] = 100 + i;
+    return 0;
+  });
+  const DecodeCapsQuery query;
+  EXPECT_EQ(query.GetCapsWord(&device, 5), 107u) << "two words come before the first one";
+  EXPECT_EQ(query.GetCapsWord(&device, 7), 109u);
+  EXPECT_EQ(query.GetCapsWord(&device, 8), 0u);
+  device.usesVcopClocks = true;
+  EXPECT_EQ(query.GetCapsWord(&device, 5), 0u) << "the host tells less";
 }
 
 }  // namespace

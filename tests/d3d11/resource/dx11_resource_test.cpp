@@ -278,6 +278,14 @@ TEST_F(Dx11Resources, AreCopiedAndFilledByTheHost) {
   EXPECT_EQ(pixel(39, 19), 0x80FF4000u);
   EXPECT_EQ(pixel(0, 0), 0u);
   EXPECT_EQ(pixel(40, 19), 0u);
+
+  auto& ours = static_cast<Dx11SurfaceBlitter&>(blitter);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(ours.FilteredCopy(host.device, to, from, 0, {}), kResultOk);
+  }
+  EXPECT_EQ(host.filteredCopyCount, 2u);
+  EXPECT_EQ(host.CountObjects(), objects + 3) << "the copies share a context";
+  ++objects;
   host.DestroyResource(from);
   host.DestroyResource(to);
 }

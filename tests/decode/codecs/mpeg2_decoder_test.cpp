@@ -121,16 +121,17 @@ TEST(Mpeg2Decoder, OnlyAnotherFrameSizeMakesANewSession) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     ASSERT_EQ(codec.Resize(&session.device, 720, c.sessionHeight), kResultOk);
+    VideoResource* target = nullptr;
     if (c.targetHeight != 0) {
-      ASSERT_EQ(session.device.CreateResource(&codec.decodeTarget, 720, c.targetHeight,
-                                              ResourceFormat::NV12, {.heapType = kHeapPreferLocal}),
+      ASSERT_EQ(session.device.CreateResource(&target, 720, c.targetHeight, ResourceFormat::NV12,
+                                              {.heapType = kHeapPreferLocal}),
                 kResultOk);
     }
+    codec.decodeTarget = target;
     ASSERT_EQ(codec.BeginFrame(&session.device), kResultOk);
     EXPECT_EQ(session.SubmitBuffers({c.picture}), c.result);
     EXPECT_EQ(codec.IsRecreateRequested(), c.isNew);
-    if (codec.decodeTarget != nullptr) session.device.DestroyResource(codec.decodeTarget);
-    codec.decodeTarget = nullptr;
+    if (target != nullptr) session.device.DestroyResource(target);
   }
   session.Close();
 }

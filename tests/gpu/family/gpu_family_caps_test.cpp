@@ -232,15 +232,19 @@ TEST(GpuFamilyCaps, ProfilesAndTheirConfigurations) {
   const GpuFamilyCaps caps = Block(k143b).Make();
   const struct {
     u32 codec;
-    u64 all;
-  } cases[] = {
-      {kCodecH264, u64(1) << 5 | 1 << 7}, {kCodecMpeg2Idct | kCodecMpeg2, u64(1) << 26 | 6},
-      {kCodecVc1, u64(1) << 24},          {kCodecAv1, u64(1) << 58},
-      {kChannelPrivate, u64(1) << 31},    {kCodecNewerH264, 0}};
+    u64 all, first;
+  } cases[] = {{kCodecH264, u64(1) << 5 | 1 << 7, 1 << 5},
+               {kCodecMpeg2Idct | kCodecMpeg2, u64(1) << 26 | 6, 1 << 26},
+               {kCodecVc1, u64(1) << 24, 1 << 22},
+               {kCodecAv1, u64(1) << 58, u64(1) << 58},
+               {kChannelPrivate, u64(1) << 31, 0},
+               {kCodecNewerH264, 0, 0}};
   for (const auto& test : cases) {
     u64 all = ~u64(0);
     EXPECT_EQ(caps.GetCodecProfiles(test.codec, &all) == kResultOk, test.all != 0);
     EXPECT_EQ(all, test.all) << "codec " << test.codec;
+    EXPECT_EQ(caps.GetBaseProfile(test.codec, &all) == kResultOk, test.first != 0);
+    EXPECT_EQ(all, test.first) << "codec " << test.codec;
   }
 
   DecoderConfigRecord record;

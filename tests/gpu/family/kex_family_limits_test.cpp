@@ -65,6 +65,8 @@ TEST(KexFamilyLimits, OneVariantHasNoEncoder) {
   EXPECT_EQ(limits.Initialize(&device), kResultOk);
   EXPECT_EQ(GetWords(limits, 8, 0, 125), Words(125));
   EXPECT_EQ(limits.AlignWidth(1918, true), 959u);
+  EXPECT_EQ(limits.AlignPitch(1921), 1921u);
+  EXPECT_FALSE(limits.HasBlock(~0u));
 }
 
 TEST(KexFamilyLimits, TheLowestModeCounts) {
@@ -75,6 +77,8 @@ TEST(KexFamilyLimits, TheLowestModeCounts) {
   EXPECT_EQ(&limits.GetBlock(0b1010), &limits.GetBlock(2));
   EXPECT_EQ(&limits.GetBlock(0), &limits.GetBlock(1));
   EXPECT_EQ(&limits.GetBlock(0x100), &limits.GetBlock(1));
+  EXPECT_TRUE(limits.HasBlock(0b1010));
+  EXPECT_FALSE(limits.HasBlock(0x100));
 }
 
 TEST(KexFamilyLimits, OneChipHasIntraSecondFields) {
@@ -94,6 +98,27 @@ TEST(KexFamilyLimits, AlignsSizes) {
   EXPECT_EQ(newer.AlignWidth(1918, true), 960u);
   EXPECT_EQ(newer.AlignHeight(1081, false), 1082u);
   EXPECT_EQ(oldest.AlignHeight(1081, false), 1088u);
+  EXPECT_EQ(newer.AlignPitch(1921), 1928u);
+  EXPECT_EQ(oldest.AlignPitch(1921), 1936u);
+}
+
+TEST(KexFamilyLimits, ListsFillOnlyTheRoomThatThereIs) {
+  const KexFamilyLimits limits(GetGpu(k130a));
+  const struct {
+    u32 index, room, count;
+    Words values;
+  } cases[] = {
+      {2, 5, 2, {0, 3, 9}}, {2, 1, 1, {0, 9, 9}}, {4, 2, 2, {0, 5, 9}}, {5, 3, 0, {9, 9, 9}}};
+  for (const auto& test : cases) {
+    Words values(3, 9);
+    u32 count = test.room;
+    limits.GetValueList(test.index, &count, values.data());
+    EXPECT_EQ(count, test.count);
+    EXPECT_EQ(values, test.values);
+  }
+  u32 count = 0;
+  limits.GetValueList(0, &count, nullptr);
+  EXPECT_EQ(count, 2u);
 }
 
 }  // namespace

@@ -16,10 +16,12 @@ TEST(ScalingFilterTaps, FollowTheRatio) {
                      {0.5f, 0, {0.220885f, 0.558230f, 0.220885f, 0}},
                      {0.5f, 8, {0.045799f, 0.454201f, 0.454201f, 0.045799f}}};
   for (const auto& test : cases) {
-    f32 weights[kScalingPhases][4];
+    f32 weights[kScalingPhases][4], table[kCubicPhases][4];
     ComputeScalingFilterTaps(test.ratio, kScalingSharpness, weights);
+    BuildResamplingTable(table[0], test.ratio, kScalingSharpness);
     for (u32 i = 0; i < 4; ++i) {
       EXPECT_NEAR(weights[test.phase][i], test.taps[i], 2e-6f) << test.ratio << ' ' << test.phase;
+      EXPECT_NEAR(table[kCubicPhases / 16 * test.phase][i], test.taps[i], 2e-6f) << test.ratio;
     }
   }
 }

@@ -110,9 +110,9 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
   if (pass_ == nullptr) return kResultFailed;
   if (weights_.Get() != nullptr) return kResultOk;
 
-  constexpr f32 kSharpness = 1;
+  constexpr f32 kCutoff = 1, kSharpness = 1;
   f32 weights[4 * kCubicPhases];
-  ComputeCubicFilterWeights(weights, kSharpness);
+  BuildResamplingTable(weights, kCutoff, kSharpness);
   Result result = weights_.Ensure(device, kCubicPhases, 1, ResourceFormat::X32B32G32R32F,
                                   {.heapType = kHeapPreferLocal});
   if (result == kResultOk) {

@@ -13,8 +13,10 @@ class HistogramAnalyzer : public CameraMotionAnalyzer {
   // Without a level before; `keepsSize`: no further row and column.
   static void BuildBlockGrid(const PyramidLevel&, bool keepsSize, CandidateList*);
   // Out of what was read for the coarser level: its blocks' vectors, its one motion, or what the
-  // blocks around say.
+  // blocks around say. All but CopyCoarseVectors begin the search where the vectors lead.
   void CopyCoarseVectors(const PyramidLevel&, const PyramidLevel& coarse, CandidateList*) const;
+  void PropagateCoarseVectors(const PyramidLevel&, const PyramidLevel& coarse,
+                              CandidateList*) const;
   void PredictGridFromModel(const PyramidLevel&, const PyramidLevel& coarse, CandidateList*) const;
   void PredictCandidatesFromVotes(const PyramidLevel&, CandidateList*) const;
 

@@ -14,6 +14,17 @@ i32 ClampToBlock(i32 distance, u32 blockSize) {
   return std::clamp(distance, -half, std::max(half - 1, -half));
 }
 
+// Starts where the vector leads, as far as the block allows. The place is that of the block.
+BlockCandidate FollowVector(const PyramidLevel& level, i32 left, i32 top, i32 dx, i32 dy,
+                            i32 index = 0) {
+  return {left - ClampToBlock(dx, level.blockWidth),
+          top - ClampToBlock(dy, level.blockHeight),
+          dx,
+          dy,
+          1,
+          index};
+}
+
 // Calls `make` with (column, row) for each block.
 template <typename Make>
 void FillGrid(CandidateList* list, u32 columns, u32 rows, const Make& make) {
@@ -57,13 +68,7 @@ void HistogramAnalyzer::PredictGridFromModel(const PyramidLevel& level, const Py
     const f32 x = f32(left + i32(level.tileWidth / 2)) / width - 0.5f;
     const f32 y = f32(top + i32(level.tileHeight / 2)) / width - middle;
     const FloatPoint to = levelModel_.Move({x, y}, proportion);
-    const i32 dx = getDistance(to.x, x), dy = getDistance(to.y, y);
-    return {left - ClampToBlock(dx, level.blockWidth),
-            top - ClampToBlock(dy, level.blockHeight),
-            dx,
-            dy,
-            1,
-            0};
+    return FollowVector(level, left, top, getDistance(to.x, x), getDistance(to.y, y));
   });
 }
 
@@ -87,6 +92,23 @@ void HistogramAnalyzer::CopyCoarseVectors(const PyramidLevel& level, const Pyram
       candidate.dy = scale(block.yMatched - block.y);
     }
     return candidate;
+  });
+}
+
+void HistogramAnalyzer::PropagateCoarseVectors(const PyramidLevel& level,
+                                               const PyramidLevel& coarse,
+                                               CandidateList* list) const {
+  const bool isLarger = coarse.blocksAcross * coarse.blocksDown != coarse.blockCount;
+  const u32 across = coarse.blocksAcross + isLarger, down = coarse.blocksDown + isLarger;
+  FillGrid(list, level.blocksAcross, level.blocksDown, [&](u32 column, u32 row) -> BlockCandidate {
+    const size_t index =
+        size_t(down * row / level.blocksDown) * across + across * column / level.blocksAcross;
+    const i32 left = i32(level.tileWidth * column + level.blockWidth / 2);
+    const i32 top = i32(level.tileHeight * row + level.blockHeight / 2);
+    const MotionBlock block = index < blocks_.size() ? blocks_[index] : MotionBlock();
+    return FollowVector(level, left, top,
+                        TruncateTo<i32>((block.xMatched - block.x) * f32(level.width) + 0.5f),
+                        TruncateTo<i32>((block.yMatched - block.y) * f32(level.height) + 0.5f));
   });
 }
 
@@ -117,13 +139,8 @@ void HistogramAnalyzer::PredictCandidatesFromVotes(const PyramidLevel& level,
     }
     const f32* const best = std::ranges::max_element(votes);
     const i32 cell = *best > 0 ? i32(best - votes) : kCells * DivideUp(kCells, 2);
-    const i32 dx = cell % kCells - kCells / 2, dy = cell / kCells - kCells / 2;
-    return {left - ClampToBlock(dx, level.blockWidth),
-            top - ClampToBlock(dy, level.blockHeight),
-            dx,
-            dy,
-            1,
-            index++};
+    return FollowVector(level, left, top, cell % kCells - kCells / 2, cell / kCells - kCells / 2,
+                        index++);
   });
 }
 

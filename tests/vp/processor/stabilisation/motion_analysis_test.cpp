@@ -164,6 +164,10 @@ TEST_F(Analyzer, LooksWhereThePictureWent) {
   EXPECT_EQ(list.entries[0].x, 16 - 15) << "no further than the GPU can search";
   analyzer.CopyCoarseVectors(finer, level, &list);
   EXPECT_EQ(list.entries[5].dx, 40);
+  analyzer.PropagateCoarseVectors(finer, level, &list);
+  EXPECT_EQ(list.entries[5].dx, 40);
+  EXPECT_EQ(list.entries[5].x, 5 * 32 + 16 - 15);
+  EXPECT_EQ(list.entries[5].y, 16);
   analyzer.PredictCandidatesFromVotes(finer, &list);
   EXPECT_EQ(list.entries[100].dx, 40);
 
