@@ -98,12 +98,11 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words, u32 wordsBefore) {
   bounds_.End();
 }
 
-void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
-                       std::span<const AddressPatch> patches, u32 wordsBefore) {
-  const std::lock_guard lock(movingMutex_);
+void FakeGpu::Run(u32 engineKind, const MovedWords& moved) {
   const u32 before = badAddressCount;
-  MoveAllocations(memory_, words, patches, &movedWords_);
-  Run(engineKind, movedWords_, wordsBefore);
+  memory_.SetRunning(&moved.memory);
+  Run(engineKind, std::span(moved.words), moved.wordsBefore);
+  memory_.SetRunning(nullptr);
   misplacedPatches += badAddressCount - before;
 }
 

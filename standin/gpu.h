@@ -4,7 +4,6 @@
 #include <bitset>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <span>
 #include <vector>
 
@@ -30,9 +29,7 @@ class FakeGpu {
 
   // `wordsBefore` of the same command buffer ran earlier.
   void Run(u32 engineKind, std::span<const u32> words, u32 wordsBefore = 0);
-  // For hosts that move memory: every allocation lies elsewhere when the words run.
-  void RunMoved(u32 engineKind, std::span<const u32> words, std::span<const AddressPatch>,
-                u32 wordsBefore = 0);
+  void Run(u32 engineKind, const MovedWords&);  // for hosts that move memory
   void SetHandler(u32 engineKind, Handler handler);
 
   u64 clock = 0x1'0000'0001;        // of timestamps; only rises
@@ -66,8 +63,7 @@ class FakeGpu {
   GpuMemory& memory_;
   MemoryBounds bounds_;
   EncoderBounds encoderBounds_;
-  std::mutex runningMutex_, movingMutex_;
-  std::vector<u32> movedWords_;  // kept: submissions allocate nothing
+  std::mutex runningMutex_;
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
+#include "standin/machine.h"
 #include "standin/overruns.h"
 
 namespace {
@@ -13,6 +15,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
     EXPECT_EQ(roz::FakeGpu::misplacedPatches.exchange(0), 0u)
         << "patch entries name words that hold no address";
     for (const std::string& overrun : roz::TakeOverruns()) ADD_FAILURE() << overrun;
+    EXPECT_EQ(roz::EngineQueues::TakeComplaints(), "");
   }
 };
 
@@ -20,6 +23,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  roz::GetMachine().whileAsleep = roz::EngineQueues::LetAllGoOn;
   testing::UnitTest::GetInstance()->listeners().Append(new RefusedWork);
   return RUN_ALL_TESTS();
 }

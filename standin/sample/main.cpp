@@ -4,7 +4,9 @@
 #include <dlfcn.h>
 
 #include <cstdio>
+#include <string>
 
+#include "standin/engine_queues.h"
 #include "standin/overruns.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -39,7 +41,9 @@ bool RunRoad(const Road& road, const char* path) {
   if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
   const std::vector<std::string> overruns = TakeOverruns();
   for (const std::string& overrun : overruns) std::printf("  %s\n", overrun.c_str());
-  return isOk && stillThere == nullptr && refusals == 0 && overruns.empty();
+  const std::string complaints = EngineQueues::TakeComplaints();
+  std::printf("%s", complaints.c_str());
+  return isOk && stillThere == nullptr && refusals == 0 && complaints.empty() && overruns.empty();
 }
 
 }  // namespace
