@@ -146,7 +146,7 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
   for (u32 slice = 0; slice < std::max(description.arraySize, 1u); ++slice) {
     HostPicture picture(GetPixelKind(description.dxgiFormat), description.width,
                         description.height);
-    picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
+    picture.Allocate(memory, handle);
     resource.slices.push_back(picture);
 
     const SubresourceDescription11 opened = {.resource = created.resource,

@@ -119,7 +119,7 @@ u32 Dx9Host::AddResource(const HostPicture& picture) {
   const u32 handle = nextHandle_++;
   Resource& resource = resources_[handle];
   resource.picture = picture;
-  resource.picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
+  resource.picture.Allocate(memory, handle);
   return handle;
 }
 

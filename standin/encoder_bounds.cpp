@@ -99,15 +99,15 @@ const EncoderBounds::Form EncoderBounds::kForms[] = {
       {"work", 6, kNo, 4, kNo, 1, 2},
       {"output", 7, kNo, 0, kNo, 2, 5}}}};
 
+// The first package names the version, but for those engines that have only one.
 const EncoderBounds::Form* EncoderBounds::FindForm(u32 engineKind, std::span<const u32> first) {
-  const bool isXep = (engineKind >= kEngineXep0 && engineKind <= kEngineXep2) ||
-                     (engineKind >= kEngineXepSecond0 && engineKind <= kEngineXepSecond2);
-  const auto found = std::ranges::find_if(kForms, [&](const Form& form) {
-    if (!isXep) return form.engine == engineKind;
-    return form.engine == kEngineXep0 && first.size() > 1 &&
-           (form.version == first[0] || (first[0] == 0 && form.version == first[1]));
-  });
-  return found != std::end(kForms) ? found : nullptr;
+  const u32 version = first.size() < 2 ? 0 : first[0] != 0 ? first[0] : first[1];
+  const auto* const known = std::ranges::find_if(
+      kForms, [&](const Form& form) { return form.version != 0 && form.version == version; });
+  if (known != std::end(kForms)) return known;
+  const auto* const only = std::ranges::find_if(
+      kForms, [&](const Form& form) { return form.version == 0 && form.engine == engineKind; });
+  return only != std::end(kForms) ? only : nullptr;
 }
 
 void EncoderBounds::Check(u32 engineKind, std::span<const u32> words) {
@@ -152,8 +152,8 @@ void EncoderBounds::CheckPicture(const Form& form, const Picture& picture,
     return u64(payload[word + !form.hasHighFirst]) << 32 | payload[word + form.hasHighFirst];
   };
   const auto check = [&](const char* plane, u64 address, u64 offset, u32 rows) {
-    const u64 bytes = offset + u64(rows - 1) * payload[picture.pitch] + size.width;
-    const u64 room = memory_.GetRoom(address);
+    const u64 bytes = u64(rows - 1) * payload[picture.pitch] + size.width;
+    const u64 room = memory_.GetPlaneRoom(address + offset);
     if (bytes <= room) return;
     NoteOverrun(OverrunArea::kEncoders, "the encoder's " + std::string(picture.name) + " needs " +
                                             std::to_string(bytes) + " bytes of " + plane +

@@ -288,7 +288,7 @@ FakeResource::FakeResource(FakeVideoDevice& device, u32 width, u32 height, Resou
   const FormatLayout layout = GetLayout(format);
   picture = HostPicture(layout.kind, IsPackedYuv(format) ? width / 2 : width, height);
   picture.width = width;
-  picture.gpuAddress = device_.memory.Allocate(picture.GetBytes());
+  picture.Allocate(device_.memory);
 
   static u32 lastHandle = 0x1000;
   handle_ = ++lastHandle;

@@ -151,7 +151,7 @@ void MemoryBounds::BindTable(std::span<const u32> packet) {
   const u64 end = wordsBefore_ + (packet.data() - words_.data()), start = packet[2] / sizeof(u32);
   if (start >= end) return;  // an empty one
   if (start < wordsBefore_) {
-    return NoteOverrun(OverrunArea::kPictures,
+    return NoteOverrun(OverrunArea::kMain,
                        "a table of descriptors lies outside the commands that name it");
   }
   BindDescriptors(stage, words_.subspan(start - wordsBefore_, end - start));
@@ -219,19 +219,17 @@ void MemoryBounds::BindBuffer(Stage stage, std::span<const u32> words) {
 // Sizes of buffers count blocks of 256 bytes.
 void MemoryBounds::CheckBindings() {
   for (const Image& image : images_) {
-    const u64 room = memory_.GetRoom(image.address);
+    const u64 room = memory_.GetPlaneRoom(image.address);
     if (image.bytes <= room) continue;
-    NoteOverrun(OverrunArea::kPictures, "an image of " + Size(image.width, image.height) +
-                                            " elements needs " + std::to_string(image.bytes) +
-                                            " bytes, where its surface has " +
-                                            std::to_string(room));
+    NoteOverrun(OverrunArea::kMain, "an image of " + Size(image.width, image.height) +
+                                        " elements needs " + std::to_string(image.bytes) +
+                                        " bytes, where its surface has " + std::to_string(room));
   }
   for (const Buffer& buffer : buffers_) {
     const u64 room = RoundUp(memory_.GetRoom(buffer.address), u64(kAddressUnit));
     if (buffer.bytes <= room) continue;
-    NoteOverrun(OverrunArea::kPictures, "a buffer of " + std::to_string(buffer.bytes) +
-                                            " bytes, where its allocation has " +
-                                            std::to_string(room));
+    NoteOverrun(OverrunArea::kMain, "a buffer of " + std::to_string(buffer.bytes) +
+                                        " bytes, where its allocation has " + std::to_string(room));
   }
 }
 
@@ -297,7 +295,7 @@ bool MemoryBounds::ReadVertices(std::span<const u32> draw, Reach* reach) {
     const u64 offset = u64(index) * vertices->stride;
     const u8* const source = memory_.AtPlace(vertices->address + offset, sizeof(position));
     if (source == nullptr || offset + sizeof(position) > vertices->bytes) {
-      NoteOverrun(OverrunArea::kPictures,
+      NoteOverrun(OverrunArea::kMain,
                   "vertex " + std::to_string(index) + " lies behind the end of its buffer");
       return false;
     }
@@ -327,18 +325,17 @@ void MemoryBounds::CheckDraw(const Reach& reach) {
              std::to_string(i);
     };
     if (!isInside) {
-      NoteOverrun(OverrunArea::kPictures,
+      NoteOverrun(OverrunArea::kMain,
                   describe() + ", which has " + Size(target.pitch, target.rows) + " elements");
       continue;
     }
     const u64 right = u64(std::max(reach.right, 0.0f)), bottom = u64(std::max(reach.bottom, 0.0f));
     if (right == 0 || bottom == 0) continue;
     const u64 bytes = ((bottom - 1) * target.pitch + right) * target.elementBytes;
-    const u64 room = memory_.GetRoom(target.address);
+    const u64 room = memory_.GetPlaneRoom(target.address);
     if (bytes > room) {
-      NoteOverrun(OverrunArea::kPictures, describe() + " reaches " + std::to_string(bytes) +
-                                              " bytes, where its surface has " +
-                                              std::to_string(room));
+      NoteOverrun(OverrunArea::kMain, describe() + " reaches " + std::to_string(bytes) +
+                                          " bytes, where its surface has " + std::to_string(room));
     }
   }
 }
@@ -354,7 +351,7 @@ void MemoryBounds::StartDispatch(std::span<const u32> packet) {
   constexpr u32 kMostThreads = 256;
   const u64 threads = u64(threads_[0]) * threads_[1] * threads_[2];
   if (threads > kMostThreads) {
-    NoteOverrun(OverrunArea::kCompute,
+    NoteOverrun(OverrunArea::kMain,
                 "a group of " + std::to_string(threads) + " work items, where the GPU runs 256");
   }
   dispatch_.images.swap(images_);
@@ -391,8 +388,8 @@ void MemoryBounds::FinishDispatch() {
                    : dispatch_.hasBuffers ? std::max(ofBlocks, kMostOfBlocks)
                                           : 0;
   if (!hasItemForEach && !hasGroupForEach && items[0] * items[1] * items[2] > most) {
-    NoteOverrun(OverrunArea::kPictures, "a dispatch of " + Size(items[0], items[1]) +
-                                            " work items to " + Size(width, height) + " elements");
+    NoteOverrun(OverrunArea::kMain, "a dispatch of " + Size(items[0], items[1]) +
+                                        " work items to " + Size(width, height) + " elements");
   }
   dispatch_.images.clear();
   std::ranges::fill(dispatch_.items, 0);

@@ -17,7 +17,6 @@ std::vector<std::string>& GetOverruns() {
 
 void NoteOverrun(OverrunArea area, std::string text) {
   if (area == OverrunArea::kEncoders && !kCountsOverrunsOfEncoders) return;
-  if (area == OverrunArea::kCompute && !kCountsOverrunsOfCompute) return;
   const std::lock_guard lock(mutex);
   std::vector<std::string>& overruns = GetOverruns();
   if (std::ranges::find(overruns, text) == overruns.end()) overruns.push_back(std::move(text));

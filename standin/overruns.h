@@ -10,11 +10,10 @@ namespace roz {
 // Accesses of all GPUs of the process that go beyond the memory or the picture that they were
 // given: a real GPU would read or write what belongs to somebody else. Each says what went beyond
 // what.
-enum class OverrunArea : u8 { kPictures, kEncoders, kCompute };
+enum class OverrunArea : u8 { kMain, kEncoders };
 
-// The library doesn't keep to all yet: those of an area count once it is on.
+// Those of encoders count once the library keeps to all of them.
 inline constexpr bool kCountsOverrunsOfEncoders = false;
-inline constexpr bool kCountsOverrunsOfCompute = false;
 
 void NoteOverrun(OverrunArea, std::string text);
 std::vector<std::string> TakeOverruns();

@@ -1,6 +1,7 @@
 #include "vp/picture_place.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace roz {
@@ -36,7 +37,11 @@ FloatRect PicturePlace::GetSource(const FloatRect& part) const {
   const auto mapY = [&](f64 distance) {
     return f32(distance * (f64(from.bottom) - from.top) / height + from.top);
   };
-  return {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+  FloatRect source = {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+  // Of a picture that is enlarged beyond all measure, a point is left.
+  if (x[0] < x[1] && source.left == source.right) source.left = std::nextafter(source.left, -1.0f);
+  if (y[0] < y[1] && source.top == source.bottom) source.top = std::nextafter(source.top, -1.0f);
+  return source;
 }
 
 bool PicturePlace::ClipTo(const FloatRect& window) {
@@ -55,7 +60,9 @@ bool PicturePlace::ClipToPictures(const FloatRect& fromPicture, const FloatRect&
     from = back.to;
     to = back.from;
   }
-  return ClipTo(toPicture);
+  // What is left may be less than a pixel.
+  return ClipTo(toPicture) && std::floor(to.left) < std::floor(to.right) &&
+         std::floor(to.top) < std::floor(to.bottom);
 }
 
 }  // namespace roz

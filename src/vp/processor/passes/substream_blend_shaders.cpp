@@ -14,8 +14,8 @@ namespace {
 // The part of a plane that a program may read: no further than the picture is shown.
 struct Extent {
   Extent(const SurfaceBase& plane, f32 right, f32 bottom)
-      : width(std::min(TruncateTo<u32>(right), plane.width)),
-        height(std::min(TruncateTo<u32>(bottom), plane.height)) {}
+      : width(std::clamp(TruncateTo<u32>(right), 1u, plane.width)),
+        height(std::clamp(TruncateTo<u32>(bottom), 1u, plane.height)) {}
 
   u32 width, height;
 };
