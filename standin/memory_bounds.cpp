@@ -380,7 +380,9 @@ void MemoryBounds::FinishDispatch() {
   const auto& items = dispatch_.items;
   const u32* const threads = dispatch_.threads;
   const bool hasItemForEach = items[0] < width + threads[0] && items[1] < height + threads[1];
-  const bool hasGroupForEach = dispatch_.groups[0] == width && dispatch_.groups[1] == height;
+  const bool isSearch = threads[0] == 4 && threads[1] == 16;  // a group for each block
+  const bool hasGroupForEach =
+      isSearch && dispatch_.groups[0] <= width && dispatch_.groups[1] <= height;
   // Lists of blocks lie in buffers, and have some work items for each.
   constexpr u64 kItemsOfBlock = 4, kMostOfBlocks = 1 << 16, kMostOfPictures = u64(1) << 32;
   const u64 ofBlocks = kItemsOfBlock * (width + threads[0]) * (height + threads[1]);

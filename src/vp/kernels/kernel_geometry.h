@@ -66,8 +66,7 @@ void AddValues(KernelLauncher& launch, const Values&... values) {
 
 // As many work items as the width and the height.
 inline bool RunOver(KernelLauncher& launch, i32 width, i32 height) {
-  const u32 global[] = {width > 0 ? u32(width) : 0, height > 0 ? u32(height) : 0};
-  return launch.Run(2, global);
+  return launch.RunOver(width, height);
 }
 
 }  // namespace roz
