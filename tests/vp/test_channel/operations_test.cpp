@@ -120,7 +120,7 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
       EXPECT_EQ(scene.Perform(row.id, surfaces, words), kResultOk);
       EXPECT_EQ(scene.device.liveResources, live) << "nothing is left behind";
 
-      VideoResource* const packed = scene.Make(Format::XRGB8888);
+      VideoResource* const packed = scene.Make(Format::XRGB8888, 256, 256);
       VideoResource* const frameless = scene.Make(Format::NV12Stacked);
       scene.device.submissions.clear();
       std::vector<VideoResource*> fewer(surfaces.begin(), surfaces.end() - 1), more = surfaces;
