@@ -21,6 +21,18 @@ constexpr u32 kUserRegisters = 16;  // of each kind of program
 constexpr u32 kAddressUnit = 256;   // of images and targets
 constexpr u32 kImageWords = 8, kBufferWords = 4;
 
+// Registers of colour target 0; the later ones have one for each target, in a row.
+enum TargetRegister : u32 {
+  kBase = 0xA318,
+  kPitch110 = 0xA319,
+  kSlice110 = 0xA31A,
+  kBaseHigh141 = 0xA319,
+  kSize141 = 0xA31A,
+  kInfo = 0xA31C,
+  kBaseHigh143 = 0xA390,
+  kSize143 = 0xA3B0
+};
+
 // Codes of data formats in descriptors and targets, by the size of their elements.
 u32 GetElementBytes(u32 dataFormat) {
   switch (dataFormat) {
@@ -239,21 +251,21 @@ MemoryBounds::Target MemoryBounds::ReadTarget(u32 number) const {
   constexpr u32 kBlock = 15;  // registers of each target
   const u32 block = number * kBlock;
   Target target;
-  target.elementBytes = GetElementBytes(ReadRegister(0xA31C + block) >> 2 & 0x1F);
-  u64 base = ReadRegister(0xA318 + block);
+  target.elementBytes = GetElementBytes(ReadRegister(kInfo + block) >> 2 & 0x1F);
+  u64 base = ReadRegister(kBase + block);
   u32 size = 0;
   switch (gpu_.surfaces.generation) {
     case SurfaceGeneration::k110:
-      target.pitch = (ReadRegister(0xA319 + block) + 1) * 8;
-      target.rows = u32((u64(ReadRegister(0xA31A + block)) + 1) * 64 / target.pitch);
+      target.pitch = (ReadRegister(kPitch110 + block) + 1) * 8;
+      target.rows = u32((u64(ReadRegister(kSlice110 + block)) + 1) * 64 / target.pitch);
       break;
     case SurfaceGeneration::k141:
-      base |= u64(ReadRegister(0xA319 + block)) << 32;
-      size = ReadRegister(0xA31A + block);
+      base |= u64(ReadRegister(kBaseHigh141 + block)) << 32;
+      size = ReadRegister(kSize141 + block);
       break;
     case SurfaceGeneration::k143:
-      base |= u64(ReadRegister(0xA390 + number)) << 32;
-      size = ReadRegister(0xA3B0 + number);
+      base |= u64(ReadRegister(kBaseHigh143 + number)) << 32;
+      size = ReadRegister(kSize143 + number);
       break;
   }
   if (gpu_.surfaces.generation != SurfaceGeneration::k110) {
@@ -309,11 +321,11 @@ bool MemoryBounds::ReadVertices(std::span<const u32> draw, Reach* reach) {
 }
 
 void MemoryBounds::CheckDraw(const Reach& reach) {
-  constexpr u32 kExportFormats = kRegExportFormats;  // four bits for each target that is written
-  constexpr f32 kHalfPixel = 0.5f;                   // a pixel is drawn when its centre is covered
-  const u32 exports = ReadRegister(kExportFormats);
-  for (u32 i = 0; i < 8; ++i) {
-    if ((exports >> 4 * i & 0xF) == 0) continue;
+  constexpr f32 kHalfPixel = 0.5f;  // a pixel is drawn when its centre is covered
+  constexpr u32 kTargets = 8;
+  const u32 exports = ReadRegister(kRegExportFormats);
+  for (u32 i = 0; i < kTargets; ++i) {
+    if ((exports >> 4 * i & 0xF) == 0) continue;  // it isn't written
     const Target target = ReadTarget(i);
     if (target.elementBytes == 0) continue;
     const bool isInside = reach.left >= -kHalfPixel && reach.top >= -kHalfPixel &&
@@ -384,12 +396,13 @@ void MemoryBounds::FinishDispatch() {
   const bool hasGroupForEach =
       isSearch && dispatch_.groups[0] <= width && dispatch_.groups[1] <= height;
   // Lists of blocks lie in buffers, and have some work items for each.
-  constexpr u64 kItemsOfBlock = 4, kMostOfBlocks = 1 << 16, kMostOfPictures = u64(1) << 32;
-  const u64 ofBlocks = kItemsOfBlock * (width + threads[0]) * (height + threads[1]);
-  const u64 most = width == 0             ? kMostOfPictures
+  constexpr f64 kItemsOfBlock = 4, kMostOfBlocks = 1 << 16, kMostOfPictures = u64(1) << 32;
+  const f64 ofBlocks = kItemsOfBlock * f64(width + threads[0]) * f64(height + threads[1]);
+  const f64 most = width == 0             ? kMostOfPictures
                    : dispatch_.hasBuffers ? std::max(ofBlocks, kMostOfBlocks)
                                           : 0;
-  if (!hasItemForEach && !hasGroupForEach && items[0] * items[1] * items[2] > most) {
+  const f64 all = f64(items[0]) * f64(items[1]) * f64(items[2]);
+  if (!hasItemForEach && !hasGroupForEach && all > most) {
     NoteOverrun(OverrunArea::kMain, "a dispatch of " + Size(items[0], items[1]) +
                                         " work items to " + Size(width, height) + " elements");
   }
