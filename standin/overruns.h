@@ -13,7 +13,7 @@ namespace roz {
 enum class OverrunArea : u8 { kMain, kEncoders };
 
 // Those of encoders count once the library keeps to all of them.
-inline constexpr bool kCountsOverrunsOfEncoders = false;
+inline constexpr bool kCountsOverrunsOfEncoders = true;
 
 void NoteOverrun(OverrunArea, std::string text);
 std::vector<std::string> TakeOverruns();

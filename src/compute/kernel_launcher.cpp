@@ -53,12 +53,10 @@ void KernelLauncher::Value(const void* value, u32 bytes) {
 
 void KernelLauncher::Local(u32 bytes) { Value(nullptr, bytes); }
 
-bool KernelLauncher::RunOver(i32 width, i32 height) {
-  const auto limit = [](i32 size, u32 written) {
-    const u32 pixels = u32(std::max(size, 0));
-    return written != 0 ? std::min(pixels, written) : pixels;
-  };
-  const u32 global[] = {limit(width, writtenWidth_), limit(height, writtenHeight_)};
+bool KernelLauncher::RunOver(u32 width, u32 height) {
+  const bool writesImages = writtenWidth_ != 0;
+  const u32 global[] = {writesImages ? std::min(width, writtenWidth_) : width,
+                        writesImages ? std::min(height, writtenHeight_) : height};
   return Run(2, global);
 }
 

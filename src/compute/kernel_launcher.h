@@ -34,7 +34,7 @@ class KernelLauncher {
   bool Run(u32 dimensions, const u32* global, const u32* local = nullptr,
            const u32* offset = nullptr);
   // The same for each pixel of a part of a picture, no more than the images have that are written.
-  bool RunOver(i32 width, i32 height);
+  bool RunOver(u32 width, u32 height);
 
  private:
   void Note(i32 result);

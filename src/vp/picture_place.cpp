@@ -4,11 +4,20 @@
 #include <cmath>
 #include <utility>
 
+#include "gpu/surfaces/surface_base.h"
+
 namespace roz {
 
 FloatRect Intersect(const FloatRect& a, const FloatRect& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
           std::min(a.bottom, b.bottom)};
+}
+
+std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part) {
+  return {{{whole.left, whole.top, whole.right, part.top},
+           {whole.left, part.bottom, whole.right, whole.bottom},
+           {whole.left, part.top, part.left, part.bottom},
+           {part.right, part.top, whole.right, part.bottom}}};
 }
 
 FloatRect PicturePlace::GetSource(const FloatRect& part) const {
@@ -42,6 +51,18 @@ FloatRect PicturePlace::GetSource(const FloatRect& part) const {
   if (x[0] < x[1] && source.left == source.right) source.left = std::nextafter(source.left, -1.0f);
   if (y[0] < y[1] && source.top == source.bottom) source.top = std::nextafter(source.top, -1.0f);
   return source;
+}
+
+PicturePlace PicturePlace::OnPlanes(const SurfaceBase& fromPlane,
+                                    const SurfaceBase& toPlane) const {
+  PicturePlace place = {fromPlane.ScaleRectToSurface(from), toPlane.ScaleRectToSurface(to),
+                        rotation};
+  const FloatRect touched = toPlane.GetTouchedRect(to);
+  if (touched == place.to) return place;
+  place.from =
+      Intersect(place.GetSource(touched), FloatRect::FromSize(fromPlane.width, fromPlane.height));
+  place.to = touched;
+  return place;
 }
 
 bool PicturePlace::ClipTo(const FloatRect& window) {
