@@ -89,6 +89,7 @@ void EngineQueues::Commit(u32 context, u32 engineKind, std::span<const u32> word
                           std::span<const AddressPatch> patches, std::vector<MemoryUse> uses) {
   MovedWords moved = MoveAllocations(memory_, words, patches);
   memory_.KeepAt(space, &moved.memory);
+  moved.wordsBefore = u32(words.data() - reinterpret_cast<const u32*>(memory_.At(space)));
   const std::lock_guard lock(mutex_);
   unsent_[context].push_back({.uses = std::move(uses), .run = [=, this, moved = std::move(moved)] {
                                 gpu_.Run(engineKind, moved);

@@ -107,9 +107,11 @@ class FakeResource : public VideoResource, public AllocationHandles {
 
 // What stands behind a FakeVideoDevice; it outlives the device's own members.
 struct FakeHost {
+  explicit FakeHost(GpuVariant variant) : gpu(memory, variant) {}
+
   GpuMemory memory;
   KernelDriver driver;
-  FakeGpu gpu{memory};
+  FakeGpu gpu;
   DeviceShell ownShell;
 };
 

@@ -86,7 +86,7 @@ HResult CreateImage(const DecoderExtension11& call) {
       call.resourceCount == 1 && call.resources != nullptr && call.resources[0] != nullptr;
   Dx11Resource* const texture =
       isOne ? call.resources[0]->GetSubresource(request->subResource) : nullptr;
-  if (texture == nullptr) {
+  if (texture == nullptr || texture->protectedContent) {  // everybody can read what kernels write
     if (request->error != nullptr) *request->error = kInvalidTexture;
     return kHrFail;
   }

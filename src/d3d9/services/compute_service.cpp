@@ -46,7 +46,7 @@ void CreateImage(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT& blt,
   }
   i32 error = 0;
   request.image = nullptr;
-  if (surface == nullptr || request.surfaceInfo == 0) {
+  if (surface == nullptr || surface->protectedContent || request.surfaceInfo == 0) {
     error = kInvalidSurface;
   } else if (request.context == nullptr) {
     error = kInvalidContext;
