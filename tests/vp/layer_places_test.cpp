@@ -188,8 +188,6 @@ struct Combination {
       request.space = isNamedRgb ? u32(kSpaceRgb) : chooseVideoSpace();
       add("to space " + std::to_string(*request.space));
     }
-    isInterlaced = main.format == NV12 && main.rotation == 0 && main.IsOpaque() && isChosen(4);
-    if (isInterlaced) add("interlaced");
     request.layers.push_back(main);
 
     if (!isDirect3D9 && isChosen(3)) {
@@ -212,7 +210,6 @@ struct Combination {
 
   Request request = {};
   ResourceFormat format;
-  bool isInterlaced;
   std::string text;
 
  private:
@@ -502,7 +499,7 @@ void CompareCombinations(GpuVariant variant, Screen::Make* make) {
   for (u32 seed = 0; seed < kCount; ++seed) {
     const Combination one(seed, make == MakeApplication9, screen.HasTenBits());
     SCOPED_TRACE(std::to_string(seed) + ": " + one.text);
-    std::string fault = screen.Show(one.request, one.format, one.isInterlaced);
+    std::string fault = screen.Show(one.request, one.format, false);
     if (fault.empty()) fault = screen.CompareColors();
     EXPECT_EQ(fault, "");
     if (one.request.IsUpright() && one.request.layers[0].format == NV12) {

@@ -141,6 +141,11 @@ ColorSpace CompleteColors(ColorSpace color, const VideoResource& picture) {
   return color;
 }
 
+ColorSpace GetBackgroundColors(const ColorSpace& output, const VideoResource& target) {
+  if (IsVideoFormat(target)) return CompleteColors(output, target);
+  return {.matrix = output.IsYuv() ? output.matrix : YuvMatrix::Bt709, .range = ColorRange::Studio};
+}
+
 ColorConversionMatrix::ColorConversionMatrix(VideoDevice* device, const VideoResource* video,
                                              const f32* procAmp, const ColorSpace& from,
                                              const ColorSpace& to, bool useSettings) {

@@ -327,8 +327,8 @@ void ProcessorBlt::PlanConversion() {
 void ProcessorBlt::DescribeComposed() {
   OutputColors11& output = processor_.output;
   if (output.isBackgroundYCbCr && IsVideoFormat(*output_)) {
-    const ColorSpace color = CompleteColors(DescribeColors(output.colorSpace, *output_), *output_);
-    ConvertToRgb(device_, color, output.background);
+    const ColorSpace named = DescribeColors(output.colorSpace, *output_);
+    ConvertToRgb(device_, GetBackgroundColors(named, *output_), output.background);
     output.isBackgroundYCbCr = false;
   }
   output.colorSpace = composedSpace_;

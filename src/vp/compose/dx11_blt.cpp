@@ -29,8 +29,7 @@ f32 Clamp01(f32 value) { return std::clamp(value, 0.0f, 1.0f); }
 struct Background {
   explicit Background(VideoDevice* device, const VpBltRequest& request) {
     const f32* const c = request.background;
-    ColorSpace video = CompleteColors(request.outputColor, *request.target);
-    if (!video.IsYuv()) video = {.matrix = YuvMatrix::Bt709, .range = ColorRange::Studio};
+    const ColorSpace video = GetBackgroundColors(request.outputColor, *request.target);
     f32 yuv[3] = {c[0], c[1], c[2]};
     if (!request.isBackgroundYCbCr) {
       const ColorConversionMatrix toYuv(device, FindColorMatrix(kUsualRgb, video), nullptr, false,

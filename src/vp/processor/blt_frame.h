@@ -49,8 +49,6 @@ struct VideoProcessor::Frame {
   // Passes that draw all at once would give the bars around the video its colour controls, too.
   bool HasAdjustedBars() const;
   // The background for a surface: the target, or one that is converted to it with the main picture.
-  // Hosts give YCbCr, in the colours of a video target and else of studio range, whatever the video
-  // has.
   u32 GetBackground(const VideoResource& to) const;
 
   Result Blt(VideoResource* to, VideoResource* from, const FloatRect& toRect,

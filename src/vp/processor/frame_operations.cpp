@@ -75,13 +75,9 @@ u32 VideoProcessor::Frame::GetBackground(const VideoResource& to) const {
   if (!isRgb(*target)) return color;
   if (!isRgb(to)) return GetColors().range == ColorRange::Full ? WidenRange(color) : color;
   if (request.backgroundRgb) return *request.backgroundRgb;
-  if (to.format == ResourceFormat::R16G16B16A16F || main == nullptr) {
-    return ColorConversionMatrix(device, kMatrixFromBt709, nullptr, false, false)
-        .TransformColor(color);
-  }
-  ColorSpace given = {.range = ColorRange::Studio};
-  if (request.format.color.IsYuv()) given.matrix = request.format.color.matrix;
-  return ColorConversionMatrix(device, main->surface, nullptr, given, request.format.color, false)
+  return ColorConversionMatrix(device, main != nullptr ? main->surface : target, nullptr,
+                               GetBackgroundColors(request.format.color, *target),
+                               request.format.color, false)
       .TransformColor(color);
 }
 
