@@ -155,6 +155,7 @@ void Dx9Host::DestroyResource(u32 handle) {
   const Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  engines.Forget(handle);
   if (resource.wrapper != nullptr) library.destroyResource(device, resource.wrapper);
   resources_.Erase(handle);
   memory.Free(resource.picture.gpuAddress);
@@ -207,11 +208,11 @@ u32 Dx9Host::GetEngineKind(u32 engineCode) const {
 
 // --- What the library calls
 
-void Dx9Host::NoteUse(Context& context, u32 allocation) {
+void Dx9Host::NoteUse(Context& context, u32 allocation, u32 patchType) {
   Resource* const resource = resources_.Find(allocation);
   if (resource == nullptr) return;
   resource->lastFrame = cost.frame;
-  context.allocations.push_back(allocation);
+  context.uses.push_back({allocation, IsWritingPatch(patchType)});
 }
 
 void Dx9Host::CountCallbacks() {
@@ -274,7 +275,7 @@ void Dx9Host::FillCallbacks() {
     const HostPicture& picture = host.GetPicture(request->hostResource);
     const HostRectangle rect = ToRectangle(request->rect);
     host.cost.pictureBytes += picture.CountBytes(rect);
-    host.engines.AddCopy(0, {request->hostResource}, [=, &host, color = request->color] {
+    host.engines.AddCopy(0, {{request->hostResource, true}}, [=, &host, color = request->color] {
       FillPicture(host.memory, picture, rect, color);
     });
     return 1;
@@ -295,7 +296,7 @@ void Dx9Host::FillCallbacks() {
     const HostRectangle toRect = ToRectangle(request->toRect),
                         fromRect = ToRectangle(request->fromRect);
     host.cost.pictureBytes += to.CountBytes(toRect) + from.CountBytes(fromRect);
-    host.engines.AddCopy(0, {request->toResource, request->fromResource},
+    host.engines.AddCopy(0, {{request->toResource, true}, {request->fromResource}},
                          [=, &host] { CopyPicture(host.memory, to, toRect, from, fromRect); });
     return 1;
   };
@@ -355,8 +356,8 @@ void Dx9Host::FillCallbacks() {
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    host.engines.Submit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
-                        owner.patches, std::exchange(owner.allocations, {}));
+    host.engines.Commit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
+                        owner.patches, std::exchange(owner.uses, {}));
     owner.hasWork = true;
     owner.patches.clear();
   };
@@ -364,14 +365,15 @@ void Dx9Host::FillCallbacks() {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
     host.cost.Return(&owner.use);
+    host.engines.Send(context);
     owner.usedWords = 0;
     owner.patches.clear();
-    owner.allocations.clear();
+    owner.uses.clear();
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(block->hostContext);
-    host.NoteUse(owner, block->allocation);
+    host.NoteUse(owner, block->allocation, block->type);
     const bool staysInPlace = block->type == kPatchInUse;
     const bool isMarker = block->extra != 0 || block->wordOffset == 0;
     if (block->allocation == 0 || (isMarker && !staysInPlace)) return 1;
@@ -385,7 +387,7 @@ void Dx9Host::FillCallbacks() {
   callbacks.addPatchLocationPair = [](HostDevice hd, const HostPatchPairBlock* block) -> u32 {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(block->hostContext);
-    host.NoteUse(owner, block->allocation);
+    host.NoteUse(owner, block->allocation, block->lowType);
     if (block->allocation == 0) return 1;
     const u32 first = host.GetWordNumber(owner, block->position);
     owner.patches.push_back({.allocation = block->allocation,
