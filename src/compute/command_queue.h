@@ -66,9 +66,11 @@ class KnvCommandQueue : public KnvObject {
   static constexpr u32 kCapacity = 2047;
 
   i32 Run(KnvCommand* command);
-  i32 RunFirst();  // of what waits
+  i32 RunFirst();                // of what waits
+  KnvCommand* GetFirst() const;  // or null
 
-  OsMutex mutex_;  // for the commands of a deferred queue
+  OsMutex runMutex_;       // held as long as commands run, which may wait for the application
+  mutable OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvCommand*> waiting_;
   bool isRunning_ = false;  // the first command, which may call back
 };
