@@ -26,7 +26,8 @@ void KernelLauncher::Image(VideoResource* resource, u32 plane, KnvImageFormat fo
   if (kernel_ == nullptr) return;
   KnvPlaneDesc view;
   Note(KnvDescribeSurfacePlane(resource, plane, format, &view)
-           ? KnvSetKernelArgImage(kernel_, argCount_, nullptr, view.surface, format, view.desc)
+           ? KnvSetKernelArgImage(kernel_, argCount_, nullptr, GetFramePlane(resource, plane),
+                                  format, view.desc)
            : i32(kKnvInvalidArgValue));
 }
 

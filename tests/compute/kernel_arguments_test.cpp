@@ -149,7 +149,7 @@ TEST_F(KernelArguments, BindBuffersAndPatterns) {
   EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &buffer), kKnvSuccess);
   EXPECT_EQ(kernel->buffers[0].elementCount, 3u);
   EXPECT_EQ(kernel->buffers[0].slot, 7u);
-  EXPECT_EQ(Read<u64>(0), buffer->planes[0].surface->GetGpuAddress());
+  EXPECT_EQ(Read<u64>(0), buffer->GetPlaneSurface(0)->GetGpuAddress());
   KnvMemObject* none = nullptr;
   EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &none), kKnvInvalidMemObject);
   KnvReleaseObject(buffer);

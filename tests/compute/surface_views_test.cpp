@@ -39,7 +39,7 @@ TEST_F(SurfaceViews, GiveAPlaneAsABuffer) {
   EXPECT_EQ(buffer->planeCount, 1);
   EXPECT_EQ(buffer->planes[0].index, 1);
   EXPECT_EQ(buffer->desc.width, 0);
-  EXPECT_EQ(buffer->byteSize, buffer->planes[0].surface->GetSize());
+  EXPECT_EQ(buffer->byteSize, buffer->GetPlaneSurface(0)->GetSize());
   KnvReleaseObject(buffer);
 
   VideoResource* const fields = MakeHostResource(64, 16, ResourceFormat::NV12Stacked);
