@@ -57,6 +57,7 @@ class KnvCommandQueue : public KnvObject {
   KnvContext* const context;
   const u64 properties;
   bool IsImmediate() const { return (properties & kQueueImmediate) != 0; }
+  bool RunsAtOnce() const { return IsImmediate() && waiting_.empty(); }  // nothing is held up
 
   // Holds the command as long as it waits. A blocking one is done when this returns; on an
   // immediate queue, commands that bring data to the CPU are so by themselves.
@@ -73,7 +74,7 @@ class KnvCommandQueue : public KnvObject {
  private:
   static constexpr u32 kCapacity = 2047;
 
-  i32 Run(KnvCommand* command, bool waitsForApplication);
+  i32 Run(KnvCommand* command);
 
   OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvRef<KnvCommand>> waiting_;

@@ -335,7 +335,7 @@ i32 KnvEnqueueNDRangeKernel(KnvKernel* kernel, KnvCommandQueue* queue, u32 dimen
   // What runs at once and is awaited by nobody takes the arguments from the kernel itself.
   const bool isAlone =
       events.waitCount == 0 && events.waitList == nullptr && events.event == nullptr;
-  if (queue->IsImmediate() && isAlone) {
+  if (queue->RunsAtOnce() && isAlone) {
     if (KnvRunNDRange(launch) != kResultOk) return kKnvInvalidOperation;
     KnvCompleteNDRange(launch);
     return kKnvSuccess;
