@@ -13,7 +13,7 @@ constexpr AddressForm kForms[] = {{0, 0xFFFF}, {8, 0xFF}};
 
 // Where no such address stands, nothing changes.
 void MoveAddress(GpuMemory& memory, std::span<const u32> words, const AddressPatch& patch,
-                 const AddressForm& form, std::span<u32> out) {
+                 const AddressForm& form, MovedWords* out) {
   // Without a pair, hosts know that the high half of a whole address follows.
   const bool hasHigh = patch.isPair || form.shift == 0;
   const u32 low = patch.lowWord, high = patch.isPair ? patch.highWord : low + 1;
@@ -24,32 +24,32 @@ void MoveAddress(GpuMemory& memory, std::span<const u32> words, const AddressPat
   if (patch.isPair && (patch.highValue & form.highMask) != highValue) return;
 
   const u64 address = (u64(highValue) << 32 | lowValue) << form.shift;
-  const u64 moved = memory.Move(patch.allocation, address) >> form.shift;
+  const u64 moved = memory.Move(patch.allocation, address, &out->memory) >> form.shift;
   if (moved == 0) return;
-  out[low] = words[low] - lowValue + u32(moved);
-  if (hasHigh) out[high] = (words[high] & ~form.highMask) | u32(moved >> 32);
+  out->words[low] = words[low] - lowValue + u32(moved);
+  if (hasHigh) out->words[high] = (words[high] & ~form.highMask) | u32(moved >> 32);
 }
 
 }  // namespace
 
-void MoveAllocations(GpuMemory& memory, std::span<const u32> words,
-                     std::span<const AddressPatch> patches, std::vector<u32>* out) {
-  out->assign(words.begin(), words.end());
-  memory.StartSubmission();
+MovedWords MoveAllocations(GpuMemory& memory, std::span<const u32> words,
+                           std::span<const AddressPatch> patches) {
+  MovedWords moved = {.words = {words.begin(), words.end()}};
   const auto isMark = [](const AddressPatch& patch) {
     return patch.staysInPlace || (patch.lowValue == 0 && !patch.isPair);
   };
   for (const AddressPatch& patch : patches) {
-    if (patch.staysInPlace) memory.Keep(patch.allocation);
+    if (patch.staysInPlace) memory.Keep(patch.allocation, &moved.memory);
     if (isMark(patch)) continue;
-    for (const AddressForm& form : kForms) MoveAddress(memory, words, patch, form, *out);
+    for (const AddressForm& form : kForms) MoveAddress(memory, words, patch, form, &moved);
   }
   // Memory that is made of pieces has a patch for each, of which one fits.
   for (const AddressPatch& patch : patches) {
     if (isMark(patch)) continue;
     const u32 word = patch.lowWord;
-    if (word >= words.size() || (*out)[word] == words[word]) ++FakeGpu::misplacedPatches;
+    if (word >= words.size() || moved.words[word] == words[word]) ++FakeGpu::misplacedPatches;
   }
+  return moved;
 }
 
 }  // namespace roz

@@ -21,9 +21,14 @@ struct AddressPatch {
   bool staysInPlace = false;
 };
 
-// Gives the words as the GPU gets them, with every allocation moved that they name. A patch that
-// names a word without such an address counts as FakeGpu::misplacedPatches.
-void MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>,
-                     std::vector<u32>* out);
+// A submission as the GPU gets it.
+struct MovedWords {
+  std::vector<u32> words;
+  GpuMemory::NamedMemory memory;
+};
+
+// Moves every allocation that the words name. A patch that names a word without such an address
+// counts as FakeGpu::misplacedPatches.
+MovedWords MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>);
 
 }  // namespace roz

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace roz {
 namespace {
@@ -79,6 +80,7 @@ u32 PackColor(const f32 color[4]) {
 Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant) : adapter(variant), create_(create) {
   current = this;
   contexts_[kMainContext] = {};
+  engines.OpenContext(kMainContext);
   arguments.size = sizeof(arguments);
   arguments.hostDevice = kDeviceHandle;
   arguments.hostContext = kMainContext;
@@ -118,6 +120,7 @@ void Dx11Host::DestroyDevice() {
   while (const u32 handle = resources_.FindHandle(isOurs)) RemoveResource(handle);
   if (device != nullptr) CallDevice(0);
   device = nullptr;
+  engines.FinishAll();
 }
 
 u32 Dx11Host::CountObjects() const {
@@ -202,6 +205,7 @@ const HostPicture& Dx11Host::GetPicture(const Dx11Resource* wrapper, u32 slice) 
 }
 
 u8* Dx11Host::GetPixels(const Dx11Resource* wrapper, u32 slice) {
+  engines.Finish(FindHandle(wrapper));
   const HostPicture& picture = GetPicture(wrapper, slice);
   return memory.At(picture.gpuAddress, picture.GetBytes());
 }
@@ -305,6 +309,13 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     if (host.Fails() || isBusy || picture == nullptr) return 1;
     host.cost.Lock(host.resources_[block->hostResource].lastFrame,
                    (block->flags & (kDiscard | kNoWait)) == 0);
+    if ((block->flags & kDiscard) != 0) {
+      host.memory.Renew(picture->gpuAddress);
+    } else {
+      const bool isWorking = host.engines.IsBusy(block->hostResource);
+      host.engines.Finish(block->hostResource);  // whoever won't wait asks again
+      if (isWorking && (block->flags & kNoWait) != 0) return 1;
+    }
     *out = {host.memory.At(picture->gpuAddress, picture->GetBytes()), picture->pitch};
     return 0;
   };
@@ -314,9 +325,13 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
     const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
-    if (host.Fails() || to == nullptr || from == nullptr) return 1;
-    return !CopyPicture(host.memory, *to, ToRectangle(*block->toBox), *from,
-                        ToRectangle(*block->fromBox));
+    if (host.Fails() || to == nullptr || from == nullptr || !to->IsOfKind(*from)) return 1;
+    host.engines.AddCopy(kMainContext, {block->toResource, block->fromResource},
+                         [&host, to = *to, from = *from, toRect = ToRectangle(*block->toBox),
+                          fromRect = ToRectangle(*block->fromBox)] {
+                           CopyPicture(host.memory, to, toRect, from, fromRect);
+                         });
+    return 0;
   };
   callbacks.fill = [](HostDevice11 hd, const HostFill11* block) -> u32 {
     Dx11Host& host = Get(hd);
@@ -325,8 +340,11 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const u32 color = PackColor(block->color);
     const u64 packed[3] = {color};
     const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
-    FillPicture(host.memory, *picture, ToRectangle(*block->box),
-                picture->planeCount == 1 ? packed : planar);
+    host.engines.AddCopy(kMainContext, {block->hostResource},
+                         [=, &host, picture = *picture, rect = ToRectangle(*block->box)] {
+                           FillPicture(host.memory, picture, rect,
+                                       picture.planeCount == 1 ? packed : planar);
+                         });
     return 0;
   };
   callbacks.filteredCopy = [](HostDevice11 hd, u32, const HostFilteredCopy11*) -> u32 {
@@ -351,10 +369,12 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     if (host.Fails()) return 1;
     out->handle = host.nextHandle_++;
     host.contexts_[out->handle].node = in->node;
+    host.engines.OpenContext(out->handle);
     return 0;
   };
   callbacks.destroyContext = [](HostDevice11 hd, const HostHandleBlock11* block) -> u32 {
     Dx11Host& host = Get(hd);
+    host.engines.CloseContext(block->handle);
     host.memory.Free(host.contexts_[block->handle].space);
     host.contexts_.Erase(block->handle);
     return 0;
@@ -365,6 +385,8 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
     if (owner.space == 0) owner.space = host.memory.Allocate(kCommandWords * sizeof(u32));
+    if (owner.hasWork) host.memory.Renew(owner.space);
+    owner.hasWork = false;
     owner.usedWords = 0;
     owner.use.isHeld = true;
     return kIsNew;
@@ -392,7 +414,9 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    host.gpu.RunMoved(GetEngineKind(owner.node), {first, words}, owner.patches);
+    host.engines.Submit(context, GetEngineKind(owner.node), {first, words}, owner.space,
+                        owner.patches, std::exchange(owner.allocations, {}));
+    owner.hasWork = true;
     owner.patches.clear();
     return 0;
   };
@@ -402,12 +426,16 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     host.cost.Return(&owner.use);
     owner.usedWords = 0;
     owner.patches.clear();
+    owner.allocations.clear();
     return 0;
   };
   callbacks.addPatch = [](HostDevice11 hd, const HostPatch11* patch) -> u32 {
     Dx11Host& host = Get(hd);
     Resource* const resource = host.resources_.Find(patch->allocation);
     if (resource != nullptr) resource->lastFrame = host.cost.frame;
+    if (patch->allocation != 0) {
+      host.contexts_[patch->hostContext].allocations.push_back(patch->allocation);
+    }
     const bool staysInPlace = patch->lowType == kPatchInUse;
     const bool isMarker = patch->isPair == 0 && patch->flag != 0;
     if (patch->allocation == 0 || (isMarker && !staysInPlace)) return 0;
@@ -423,14 +451,20 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
   callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };
   callbacks.setPendingEntries = [](HostDevice11, const HostPendingEntries11*) -> u32 { return 0; };
 
-  // Work has run when its commit returns, so that every wait is over at once.
   callbacks.createSync = [](HostDevice11 hd, HostSyncCreate11* block) -> u32 {
     if (Get(hd).Fails()) return 1;
-    block->handle = ++Get(hd).syncObjects_;
+    ++Get(hd).syncObjects_;
+    block->handle = Get(hd).nextHandle_++;
     return 0;
   };
-  callbacks.signalSync = [](HostDevice11, const HostSyncSignal11*) -> u32 { return 0; };
-  callbacks.waitSync = [](HostDevice11, const HostSyncWait11*) -> u32 { return 0; };
+  callbacks.signalSync = [](HostDevice11 hd, const HostSyncSignal11* block) -> u32 {
+    Get(hd).engines.SignalValue(block->hostContext, block->sync, block->value);
+    return 0;
+  };
+  callbacks.waitSync = [](HostDevice11 hd, const HostSyncWait11* block) -> u32 {
+    Get(hd).engines.WaitValue(block->sync, block->value);
+    return 0;
+  };
   callbacks.destroySync = [](HostDevice11 hd, u32) -> u32 {
     --Get(hd).syncObjects_;
     return 0;

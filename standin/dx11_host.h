@@ -8,6 +8,7 @@
 #include "platform/host/d3d11_ddi.h"
 #include "standin/adapter_presets.h"
 #include "standin/changed_calls.h"
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
@@ -20,8 +21,8 @@ namespace roz {
 class VideoDevice;
 
 // A Direct3D 11 driver that loads the library. It keeps resources, allocations, contexts and
-// synchronisation objects, runs command words when they are committed, and counts whatever the
-// library leaves behind. Before the GPU runs it moves all memory that the words name.
+// synchronisation objects, and counts whatever the library leaves behind. Its engines run late: see
+// EngineQueues. Before the GPU runs it moves all memory that the words name.
 //
 //   Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
 //   if (host.CreateDevice()) host.CallVideo(47, processor, outputView, 0u, 1u, &stream);
@@ -63,7 +64,7 @@ class Dx11Host {
                                const ResourceDescription11& more = {});
   void DestroyResource(Dx11Resource*);
   const HostPicture& GetPicture(const Dx11Resource*, u32 slice = 0);
-  u8* GetPixels(const Dx11Resource*, u32 slice = 0);
+  u8* GetPixels(const Dx11Resource*, u32 slice = 0);  // waits for whatever the GPU does with it
 
   // Resources, allocations, contexts, synchronisation objects and engine ids that are alive.
   u32 CountObjects() const;
@@ -88,6 +89,7 @@ class Dx11Host {
   HostAdapterBlocks adapter;
   GpuMemory memory;
   FakeGpu gpu{memory};
+  EngineQueues engines{memory, gpu, EngineQueues::Order::ByAllocations};
   KernelDriver driver;
 
   HostCost cost;
@@ -120,6 +122,8 @@ class Dx11Host {
     u32 usedWords = 0;
     SpaceUse use;
     std::vector<AddressPatch> patches;  // of words that are not committed yet
+    std::vector<u32> allocations;       // that they use
+    bool hasWork = false;               // that may still need the space
   };
 
   template <typename Argument>

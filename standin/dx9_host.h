@@ -8,6 +8,7 @@
 #include "platform/host/d3d9_ddi.h"
 #include "standin/adapter_presets.h"
 #include "standin/changed_calls.h"
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
 #include "standin/gpu_memory.h"
 #include "standin/handle_map.h"
@@ -17,8 +18,8 @@
 
 namespace roz {
 
-// A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, runs command
-// words when they are committed, and counts whatever the library leaves behind. Before it copies or
+// A Direct3D 9 driver that loads the library. It keeps resources, contexts and fences, and counts
+// whatever the library leaves behind. Its engines run late: see EngineQueues. Before it copies or
 // fills anything it asks the library; before the GPU runs it moves all memory that the words name.
 //
 //   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k110b);
@@ -53,7 +54,7 @@ class Dx9Host {
   // A resource of the application's; 0 when the library refuses it.
   u32 CreateResource(u32 format, u32 width, u32 height, u32 resourceFlags);
   void DestroyResource(u32 resource);
-  u8* GetPixels(u32 resource);
+  u8* GetPixels(u32 resource);  // waits for whatever the GPU does with it
   const HostPicture& GetPicture(u32 resource) { return resources_[resource].picture; }
   VideoResource* GetWrapper(u32 resource) { return resources_[resource].wrapper; }
 
@@ -85,6 +86,7 @@ class Dx9Host {
   HostAdapterBlocks adapter;
   GpuMemory memory;
   FakeGpu gpu{memory};
+  EngineQueues engines{memory, gpu, EngineQueues::Order::ByFencesOnly};
   KernelDriver driver;
 
   HostCost cost;
@@ -115,12 +117,15 @@ class Dx9Host {
     u32 usedWords = 0;
     SpaceUse use;
     std::vector<AddressPatch> patches;  // of these words
+    std::vector<u32> allocations;       // that they use
+    bool hasWork = false;               // that may still need the space
   };
 
   static Dx9Host& Get(HostDevice);
   void FillCallbacks();
   void CountCallbacks();
-  void NoteUse(u32 allocation);
+
+  void NoteUse(Context&, u32 allocation);
   bool Fails();
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);
@@ -133,8 +138,7 @@ class Dx9Host {
   std::atomic<u32> nextHandle_ = 0x100;
   HandleMap<Resource> resources_;
   HandleMap<Context> contexts_;  // 0: the main one
-  HandleMap<i32> fences_;        // signals not waited for
-  std::atomic<u32> engineIds_ = 0, overlayCount_ = 0;
+  std::atomic<u32> fences_ = 0, engineIds_ = 0, overlayCount_ = 0;
   u32 stateFlags_ = 0;
 };
 

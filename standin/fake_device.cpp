@@ -276,6 +276,7 @@ void FakeDeviceContext::SignalFirstFence(VideoResource* resource) {
 }
 
 void FakeDeviceContext::AddFence(FenceEvent::Kind kind, VideoResource* resource) {
+  if (resource == nullptr) return;
   device_.fences.push_back({kind, resource, u32(device_.submissions.size())});
 }
 

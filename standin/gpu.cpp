@@ -93,12 +93,11 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
   }
 }
 
-void FakeGpu::RunMoved(u32 engineKind, std::span<const u32> words,
-                       std::span<const AddressPatch> patches) {
-  const std::lock_guard lock(movingMutex_);
+void FakeGpu::Run(u32 engineKind, const MovedWords& moved) {
   const u32 before = badAddressCount;
-  MoveAllocations(memory_, words, patches, &movedWords_);
-  Run(engineKind, movedWords_);
+  memory_.SetRunning(&moved.memory);
+  Run(engineKind, std::span(moved.words));
+  memory_.SetRunning(nullptr);
   misplacedPatches += badAddressCount - before;
 }
 

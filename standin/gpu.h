@@ -4,7 +4,6 @@
 #include <bitset>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <span>
 #include <vector>
 
@@ -26,8 +25,7 @@ class FakeGpu {
   explicit FakeGpu(GpuMemory& memory) : memory_(memory) {}
 
   void Run(u32 engineKind, std::span<const u32> words);
-  // For hosts that move memory: every allocation lies elsewhere when the words run.
-  void RunMoved(u32 engineKind, std::span<const u32> words, std::span<const AddressPatch>);
+  void Run(u32 engineKind, const MovedWords&);  // for hosts that move memory
   void SetHandler(u32 engineKind, Handler handler);
 
   u64 clock = 0x1'0000'0001;        // of timestamps; only rises
@@ -59,8 +57,6 @@ class FakeGpu {
   void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
 
   GpuMemory& memory_;
-  std::mutex movingMutex_;
-  std::vector<u32> movedWords_;  // kept: submissions allocate nothing
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 #include "platform/types.h"
 
@@ -15,7 +17,6 @@ namespace roz {
 class GpuMemory {
  public:
   GpuMemory() = default;
-  ~GpuMemory();
   GpuMemory(const GpuMemory&) = delete;
 
   u64 Allocate(u64 bytes, u32 owner = 0);  // GPU address, never 0; without an owner it never moves
@@ -26,31 +27,44 @@ class GpuMemory {
 
   u32 GetAllocationCount() const;
 
-  // --- For hosts that move memory
+  // --- For hosts that move memory, and run work late
 
-  void StartSubmission();                 // whatever is named in it moves once
-  u64 Move(u32 owner, u64 gpuAddress);    // to where the GPU finds it; 0: it isn't the owner's
-  void Keep(u32 owner);                   // stays at the addresses that were told
+  // Host memory; goes when neither an allocation nor a submission has it.
+  class Storage;
+
+  // What one submission names. It keeps this storage, whatever becomes of the allocations.
+  struct NamedMemory {
+    struct Range {
+      u64 told = 0, place = 0;  // where the library and the GPU know it
+      std::shared_ptr<Storage> storage;
+    };
+    std::vector<Range> ranges;
+  };
+
+  // To where the GPU finds it, once for each submission; 0: it isn't the owner's.
+  u64 Move(u32 owner, u64 gpuAddress, NamedMemory*);
+  void Keep(u32 owner, NamedMemory*);         // stays at the addresses that were told
+  void KeepAt(u64 gpuAddress, NamedMemory*);  // the same for one allocation
+  void Renew(u64 gpuAddress);                 // other storage, without the content
+
+  void SetRunning(const NamedMemory* orNull) { running_ = orNull; }
   u8* AtPlace(u64 place, u64 bytes = 1);  // as the GPU sees it; else null
 
  private:
   struct Allocation {
-    u64 bytes = 0;
     u32 owner = 0;
-    u8* host = nullptr;
-    u32 place = 0, movedIn = 0, keptIn = 0;  // the latter are submissions
-    u64 places = 0;                          // a bit for each where it has been
+    std::shared_ptr<Storage> storage;
+    u64 places = 0;  // a bit for each where it has been
   };
 
   // The caller holds the mutex.
   std::map<u64, Allocation>::iterator Find(u64 gpuAddress, u64 bytes);  // or the end
-  bool IsAt(const Allocation&, u64 place) const;
 
   mutable std::mutex mutex_;
   std::map<u64, Allocation> allocations_;  // by GPU address
   u64 next_ = 0;
-  u32 submission_ = 0;
   u32 lastPlace_ = 0;
+  const NamedMemory* running_ = nullptr;
 };
 
 }  // namespace roz

@@ -27,6 +27,7 @@ struct HostPicture {
   u64 gpuAddress = 0;
 
   u32 GetBytes() const { return pitch * rows; }
+  bool IsOfKind(const HostPicture& other) const;  // copies go between these
 };
 
 // Nearest element; false when the pictures are of different kinds.

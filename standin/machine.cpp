@@ -86,6 +86,7 @@ u64 GetCounterFrequency() { return 10'000'000; }
 u64 GetCurrentTimeMs() { return SinceEpochMs<std::chrono::system_clock>(); }
 
 void Sleep(u32 milliseconds) {
+  if (GetMachine().whileAsleep != nullptr) GetMachine().whileAsleep();
   if (milliseconds == 0) {
     std::this_thread::yield();
   } else if (GetMachine().sleepMovesClock) {

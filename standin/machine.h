@@ -49,6 +49,7 @@ struct Machine {
 
   std::atomic<u64> addedMs = 0;               // to the clock
   std::atomic<bool> sleepMovesClock = false;  // instead of taking time
+  void (*whileAsleep)() = nullptr;            // what others do meanwhile
 };
 
 Machine& GetMachine();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
+#include "standin/machine.h"
 
 namespace {
 
@@ -11,6 +13,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
         << "dispatches came without the state of compute work";
     EXPECT_EQ(roz::FakeGpu::misplacedPatches.exchange(0), 0u)
         << "patch entries name words that hold no address";
+    EXPECT_EQ(roz::EngineQueues::TakeComplaints(), "");
   }
 };
 
@@ -18,6 +21,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  roz::GetMachine().whileAsleep = roz::EngineQueues::LetAllGoOn;
   testing::UnitTest::GetInstance()->listeners().Append(new RefusedWork);
   return RUN_ALL_TESTS();
 }

@@ -1,6 +1,6 @@
 # Sourced by ./test, ./run and .ci/run: installs what a fresh Debian 12 lacks, and configures builds.
 
-packages="git cmake ninja-build clang-format ccache valgrind g++-multilib libtinyxml2-dev:i386
+packages="git cmake ninja-build clang-format ccache valgrind g++-multilib libpugixml-dev:i386
   libgtest-dev:i386 libgmock-dev:i386 libbenchmark-dev:i386"
 
 # dpkg names installed packages of the machine's own architecture without a suffix.
@@ -12,15 +12,20 @@ missing_packages() {
   done
 }
 
+# shellcheck disable=SC2086
 install_packages() {
   local missing as_root=""
   missing=$(missing_packages "$@")
   [ -n "$missing" ] || return 0
   [ "$(id -u)" = 0 ] || as_root=sudo
+  if ! $as_root true; then
+    echo "Packages are missing that only the administrator can install:" $missing >&2
+    exit 1
+  fi
   $as_root dpkg --add-architecture i386
   $as_root apt-get update -qq
-  # shellcheck disable=SC2086
-  DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends $missing >/dev/null
+  $as_root env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
 # Each compilation reads the compiled standard headers; ccache need not look at them each time.

@@ -194,7 +194,7 @@ Result KdxDecoder::ChooseDecodeTarget(VideoDevice* device) {
   const u32 access = traits_.accessesBuffersPhysically ? u32(kCreateAccessedPhysically) : 0;
   VideoResource* const target =
       TakeSurface(device, &intermediateTargets_, codec_->GetDecodedFormat(), access);
-  if (target == nullptr || target->EnsureFencePair(device) != kResultOk) {
+  if (target == nullptr) {
     ROZ_LOG(kLogDecode);
     return kResultFailed;
   }

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "platform/types.h"
 
@@ -10,12 +11,23 @@
 // Anything else fails with EPERM.
 namespace roz::os {
 
+struct GuardedFolder {
+  GuardedFolder(std::string path, bool isSystems = false)
+      : path(std::move(path)), isSystems(isSystems) {}
+
+  std::string path;
+  // Only the administrator can have made it. Sandboxes that know nobody but the user show root's
+  // files as somebody else's.
+  bool isSystems;
+};
+
 // The path lies below the folder. It may be of the host's kind, "C:\log\a.txt": the drive doesn't
 // count. With O_CREAT the folder and those on the way are made where they are missing.
-i32 OpenGuarded(const std::string& folder, const char* path, i32 flags);  // -1 on failure
+i32 OpenGuarded(const GuardedFolder& folder, const char* path, i32 flags);  // -1 on failure
 
-std::FILE* OpenGuardedFile(const std::string& folder, const char* path, const char* mode);
+std::FILE* OpenGuardedFile(const GuardedFolder& folder, const char* path, const char* mode);
 
-std::string ReadGuardedFile(const std::string& folder, const char* path);  // errno: 0 on success
+// Of a few megabytes at most. errno: 0 on success.
+std::string ReadGuardedFile(const GuardedFolder& folder, const char* path);
 
 }  // namespace roz::os

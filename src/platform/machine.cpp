@@ -21,17 +21,31 @@
 #include "platform/settings_text.h"
 #include "platform/shared_names.h"
 
+#ifdef BRINGS_CPP_RUNTIME
+namespace __gnu_cxx {
+void __freeres();
+}
+#endif
+
 namespace roz::os {
 namespace {
+
+#ifdef BRINGS_CPP_RUNTIME
+// The library's own C++ runtime sets memory aside for errors, which would stay with each unloading.
+struct Unloading {
+  ~Unloading() { __gnu_cxx::__freeres(); }
+} unloading;
+#endif
 
 constexpr char kSystemFolder[] = "C:\\Windows\\System32\\";
 constexpr char kSettingsFile[] = "settings.reg";
 
 // The administrator's folder, or another one to try things out. Programs with raised rights don't
 // listen to who started them.
-std::string GetSettingsFolder() {
+GuardedFolder GetSettingsFolder() {
   const char* const chosen = secure_getenv("ROZVIDEO_SETTINGS");
-  return chosen != nullptr && *chosen != 0 ? chosen : "/etc/rozvideo";
+  if (chosen != nullptr && *chosen != 0) return {chosen};
+  return {"/etc/rozvideo", true};
 }
 
 std::string GetHome() {
@@ -127,7 +141,7 @@ void* LoadLibrary(const char* name) {
   const i32 file = OpenGuarded(GetSettingsFolder(), name, O_RDONLY);
   if (file < 0) return nullptr;
   close(file);
-  return dlopen((GetSettingsFolder() + "/" + name).c_str(), RTLD_NOW | RTLD_LOCAL);
+  return dlopen((GetSettingsFolder().path + "/" + name).c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 
 void* FindFunction(void* library, const char* name) { return dlsym(library, name); }
@@ -137,19 +151,29 @@ void FreeLibrary(void* library) { dlclose(library); }
 // --- Settings
 
 bool ReadRegistryKey(const char* path, std::vector<RegistryValue>* values) {
-  const std::string folder = GetSettingsFolder();
+  const GuardedFolder folder = GetSettingsFolder();
   const std::string text = ReadGuardedFile(folder, kSettingsFile);
-  if (errno != 0 && errno != ENOENT) {
-    syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", folder.c_str(), kSettingsFile);
+  const char* const place = folder.path.c_str();
+  // Only the adapter's key must be there; programs have theirs elsewhere.
+  const bool isAdapters = std::strncmp(path, "SYSTEM", 6) == 0;
+  values->clear();
+  if (errno != 0) {
+    const bool isUsual = errno == ENOENT && folder.isSystems;
+    if (isAdapters && !isUsual) {
+      syslog(LOG_WARNING, "rozvideo: %s/%s isn't read: %m", place, kSettingsFile);
+    }
+    return false;
   }
   std::vector<u32> malformed;
-  values->clear();
   const bool isFound = ReadSettingsKey(text, path, values, &malformed);
+  if (isAdapters && !isFound) {
+    syslog(LOG_WARNING, "rozvideo: %s/%s has no key [HKEY_LOCAL_MACHINE\\%s]", place, kSettingsFile,
+           path);
+  }
   constexpr size_t kMostReports = 10;
   if (malformed.size() > kMostReports) malformed.resize(kMostReports);
   for (const u32 line : malformed) {
-    syslog(LOG_WARNING, "rozvideo: %s/%s: line %u is malformed", folder.c_str(), kSettingsFile,
-           line);
+    syslog(LOG_WARNING, "rozvideo: %s/%s: line %u is malformed", place, kSettingsFile, line);
   }
   return isFound;
 }

@@ -51,64 +51,16 @@ bool ReadHex(std::string_view text, T* out) {
   return error == std::errc() && behind == end;
 }
 
-bool ReadBytes(std::string_view text, std::vector<u8>* out) {
-  while (!text.empty()) {
-    const size_t length = std::min(text.find(','), text.size());
-    if (!ReadHex(Trim(text.substr(0, length)), &out->emplace_back())) return false;
-    text.remove_prefix(std::min(length + 1, text.size()));
-  }
-  return true;
-}
-
-bool ReadValue(std::string_view line, RegistryValue* out) {
-  if (!TakeQuoted(&line, &out->name)) return false;
-  line = Trim(line);
-  if (!Take(&line, "=")) return false;
-  line = Trim(line);
-  if (Take(&line, "dword:")) {
-    u32 number = 0;
-    if (!ReadHex(line, &number)) return false;
-    const u8* const first = reinterpret_cast<const u8*>(&number);
-    out->type = kRegistryNumber;
-    out->data.assign(first, first + sizeof(number));
-    return true;
-  }
-  if (Take(&line, "hex:")) {
-    out->type = kRegistryBytes;
-    return ReadBytes(line, &out->data);
-  }
-  std::string value;
-  if (!TakeQuoted(&line, &value) || !line.empty()) return false;
-  out->type = kRegistryText;
-  out->data.assign(value.c_str(), value.c_str() + value.size() + 1);
-  return true;
-}
-
-// Exports are of 16-bit characters, with a mark before them. No name of ours needs more than 7.
-std::string ToBytes(std::string_view text) {
-  std::string narrow;
-  for (size_t i = 2; i + 1 < text.size(); i += 2) {
-    narrow += text[i + 1] == 0 && u8(text[i]) < 0x80 ? text[i] : '?';
-  }
-  return narrow;
-}
-
 class Lines {
  public:
   explicit Lines(std::string_view text) : rest_(text) {}
 
-  // Long values go on in the next line, after a backslash.
-  bool Next(std::string* out) {
-    out->clear();
+  bool Next(std::string_view* out) {
     if (rest_.empty()) return false;
-    for (bool goesOn = true; goesOn && !rest_.empty(); ++number) {
-      const size_t length = std::min(rest_.find('\n'), rest_.size());
-      std::string_view line = Trim(rest_.substr(0, length));
-      rest_.remove_prefix(std::min(length + 1, rest_.size()));
-      goesOn = line.ends_with('\\');
-      if (goesOn) line.remove_suffix(1);
-      *out += line;
-    }
+    const size_t length = std::min(rest_.find('\n'), rest_.size());
+    *out = Trim(rest_.substr(0, length));
+    rest_.remove_prefix(std::min(length + 1, rest_.size()));
+    ++number;
     return true;
   }
 
@@ -118,30 +70,122 @@ class Lines {
   std::string_view rest_;
 };
 
+bool ReadByteList(std::string_view text, std::vector<u8>* out) {
+  while (!text.empty()) {
+    const size_t length = std::min(text.find(','), text.size());
+    if (!ReadHex(Trim(text.substr(0, length)), &out->emplace_back())) return false;
+    text.remove_prefix(std::min(length + 1, text.size()));
+  }
+  return true;
+}
+
+// Many bytes go on in the next line, after a backslash. What isn't bytes stays for the caller.
+bool ReadBytes(std::string_view text, Lines* lines, std::vector<u8>* out) {
+  Lines ahead = *lines;
+  bool goesOn = true;
+  do {
+    goesOn = text.ends_with('\\');
+    if (goesOn) text.remove_suffix(1);
+    if (!ReadByteList(text, out)) return false;
+    *lines = ahead;
+  } while (goesOn && ahead.Next(&text));
+  return true;
+}
+
+// Of 16-bit characters. No name of ours needs more than 7.
+std::string Narrow(std::string_view text) {
+  std::string narrow;
+  for (size_t i = 0; i + 1 < text.size(); i += 2) {
+    narrow += text[i + 1] == 0 && u8(text[i]) < 0x80 ? text[i] : '?';
+  }
+  return narrow;
+}
+
+// "hex:", or "hex(2):" with another type.
+bool TakeBytesType(std::string_view* line, u32* type) {
+  *type = kRegistryBytes;
+  if (!Take(line, "hex")) return false;
+  if (Take(line, "(")) {
+    const size_t end = line->find(')');
+    if (end == line->npos || !ReadHex(line->substr(0, end), type)) return false;
+    line->remove_prefix(end + 1);
+  }
+  return Take(line, ":") && *type >= kRegistryText && *type <= kRegistryNumber;
+}
+
+// What follows the name.
+bool ReadData(std::string_view line, Lines* lines, RegistryValue* out) {
+  if (Take(&line, "dword:")) {
+    u32 number = 0;
+    if (!ReadHex(line, &number)) return false;
+    const u8* const first = reinterpret_cast<const u8*>(&number);
+    out->type = kRegistryNumber;
+    out->data.assign(first, first + sizeof(number));
+    return true;
+  }
+  if (line.starts_with('"')) {
+    std::string value;
+    out->type = kRegistryText;
+    if (!TakeQuoted(&line, &value) || !line.empty()) return false;
+    out->data.assign(value.c_str(), value.c_str() + value.size() + 1);
+    return true;
+  }
+  if (!TakeBytesType(&line, &out->type) || !ReadBytes(line, lines, &out->data)) return false;
+  const bool isText = out->type == kRegistryText || out->type == kRegistryExpandText;
+  if (isText && out->data.size() > 1 && out->data[1] == 0) {  // of 16-bit characters
+    const char* const first = reinterpret_cast<const char*>(out->data.data());
+    const std::string narrow = Narrow({first, out->data.size()});
+    out->data.assign(narrow.begin(), narrow.end());
+  }
+  return true;
+}
+
+// A value, or a minus that takes an earlier one back.
+bool ReadValue(std::string_view line, Lines* lines, std::vector<RegistryValue>* values) {
+  RegistryValue value;
+  if (!TakeQuoted(&line, &value.name)) return false;
+  line = Trim(line);
+  if (!Take(&line, "=")) return false;
+  line = Trim(line);
+  if (line == "-") {
+    std::erase_if(*values, [&](const auto& earlier) { return IsSame(earlier.name, value.name); });
+    return true;
+  }
+  if (!ReadData(line, lines, &value)) return false;
+  values->push_back(std::move(value));
+  return true;
+}
+
+// Whether the key is the other one or stands below it.
+bool IsWithin(std::string_view key, std::string_view other) {
+  return IsSame(key.substr(0, other.size()), other) &&
+         (key.size() == other.size() || key[other.size()] == '\\');
+}
+
 }  // namespace
 
 bool ReadSettingsKey(std::string_view text, std::string_view key,
                      std::vector<RegistryValue>* values, std::vector<u32>* malformedLines) {
   if (text.starts_with("\xFF\xFE")) {
-    return ReadSettingsKey(ToBytes(text), key, values, malformedLines);
+    return ReadSettingsKey(Narrow(text.substr(2)), key, values, malformedLines);
   }
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
 
   bool isFound = false, isInKey = false;
-  std::string buffer;
-  for (Lines lines(text); lines.Next(&buffer);) {
-    std::string_view line = buffer;
+  std::string_view line;
+  for (Lines lines(text); lines.Next(&line);) {
     if (Take(&line, "[")) {
-      isInKey = Take(&line, "HKEY_LOCAL_MACHINE\\") && line.ends_with(']') &&
-                IsSame(line.substr(0, line.size() - 1), key);
-      isFound = isFound || isInKey;
-    } else if (isInKey && !line.empty() && line[0] != ';') {
-      RegistryValue value;
-      if (ReadValue(line, &value)) {
-        values->push_back(std::move(value));
-      } else {
-        malformedLines->push_back(lines.number);
+      const bool isRemoved = Take(&line, "-");
+      const bool isOurs = Take(&line, "HKEY_LOCAL_MACHINE\\") && line.ends_with(']');
+      line = line.substr(0, line.find_last_of(']'));
+      isInKey = isOurs && !isRemoved && IsSame(line, key);
+      if (isInKey) isFound = true;
+      if (isOurs && isRemoved && IsWithin(key, line)) {
+        isFound = false;
+        values->clear();
       }
+    } else if (isInKey && !line.empty() && line[0] != ';' && !ReadValue(line, &lines, values)) {
+      malformedLines->push_back(lines.number);
     }
   }
   return isFound;

@@ -13,9 +13,11 @@ namespace roz::os {
 //   "Denoise"=dword:0000001f
 //   "DebugLogLevels"="0102"
 //   "KEXFWStatsDumpPath"=hex:43,3a,5c,00
+//   "Denoise"=-
 //
-// Adds the values that stand under the key (below the local machine, in any case). False when the
-// key doesn't stand there. Lines of it that are nothing of the above are skipped and listed.
+// The last line takes the first back. Adds the values that stand under the key (below the local
+// machine, in any case). False when the key doesn't stand there. Lines of it that are nothing of
+// the above are skipped and listed.
 bool ReadSettingsKey(std::string_view text, std::string_view key,
                      std::vector<RegistryValue>* values, std::vector<u32>* malformedLines);
 

@@ -30,7 +30,10 @@ bool LockFile(i32 file, i32 kind) { return TEMP_FAILURE_RETRY(flock(file, kind))
 // Whoever finds no other user begins anew, with zeros.
 bool Prepare(i32 file, u32 bytes, bool* existed) {
   *existed = !LockFile(file, LOCK_EX | LOCK_NB);
-  if (!*existed && (ftruncate(file, 0) != 0 || ftruncate(file, off_t(bytes)) != 0)) return false;
+  // Memory that a full disk only promises would end the program when it is written.
+  if (!*existed && (ftruncate(file, 0) != 0 || posix_fallocate(file, 0, off_t(bytes)) != 0)) {
+    return false;
+  }
   // Another program may come in between and do the same: what counts is the size now.
   struct stat64 state;
   return LockFile(file, LOCK_SH) && fstat64(file, &state) == 0 && state.st_size >= off_t(bytes);

@@ -46,6 +46,7 @@ Copy CopyPictureThroughProcessor(Dx11Host& host) {
   host.CallVideo(56, &output);
   host.CallVideo(24, &processor);
   host.CallVideo(16, &enumerator);
+  host.engines.FinishAll();
   return {isDone && host.openAccessCount == 0, isEqual, CountPasses(host.gpu) - passes};
 }
 

@@ -46,6 +46,7 @@ bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
   if (create.processor != nullptr) host.Call(kDestroy, create.processor);
   host.DestroyResource(from);
   host.DestroyResource(to);
+  host.engines.FinishAll();
   return isOk && CountPasses(host.gpu) != passes;
 }
 

@@ -46,7 +46,9 @@ class Encoder {
       u32 bytes = 0, words[4] = {};
     } output;
     output_[3] = At(&output);
-    if (!Send(kEncode, encode) || !Send(kListPictures, query) || output_[2] != 1) return false;
+    if (!Send(kEncode, encode)) return false;
+    host_.engines.FinishAll();
+    if (!Send(kListPictures, query) || output_[2] != 1) return false;
     const bool isWhole = output.bytes == firmware_.outputBytes && output.data[0] == ++count_;
     const u32 release[16] = {0, 0, output.number};
     return Send(kReleasePicture, release) && isWhole;

@@ -4,7 +4,9 @@
 #include <dlfcn.h>
 
 #include <cstdio>
+#include <string>
 
+#include "standin/engine_queues.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
@@ -36,7 +38,9 @@ bool RunRoad(const Road& road, const char* path) {
   const u32 refusals =
       FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
   if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
-  return isOk && stillThere == nullptr && refusals == 0;
+  const std::string complaints = EngineQueues::TakeComplaints();
+  std::printf("%s", complaints.c_str());
+  return isOk && stillThere == nullptr && refusals == 0 && complaints.empty();
 }
 
 }  // namespace

@@ -236,16 +236,15 @@ TEST_F(CapDescriptions, BuiltInClassesLoad) {
                           {54, 17, 161, 323, 973, 439, 1669, 17, 17},
                           {59, 32, 364, 787, 2651, 627, 2296, 3808, 2886},
                           {58, 21, 190, 418, 1325, 504, 1859, 21, 19}};
-  std::set<const CapModelShader*> allShaders;
-  std::set<const f32*> allSurfaces;
   for (const Totals& expected : cases) {
     SCOPED_TRACE(expected.classId);
-    const CapModelRoot* const root = FindCapModel(expected.classId);
-    ASSERT_NE(root, nullptr);
-    Totals totals = {.classId = root->classId, .pipelines = root->pipelines.size()};
+    CapModelStorage storage;
+    CapModelRoot root;
+    ASSERT_TRUE(BuildCapModel(expected.classId, &storage, &root));
+    Totals totals = {.classId = root.classId, .pipelines = root.pipelines.size()};
     std::set<const CapModelShader*> shaders;
     std::set<const f32*> surfaces;
-    for (const CapModelPipeline& pipeline : root->pipelines) {
+    for (const CapModelPipeline& pipeline : root.pipelines) {
       totals.features += pipeline.features.size();
       for (const CapModelCMFeature& feature : pipeline.features) {
         totals.values += feature.values.size();
@@ -261,20 +260,20 @@ TEST_F(CapDescriptions, BuiltInClassesLoad) {
     totals.surfaces = surfaces.size();
     for (const CapModelShader* shader : shaders) totals.planes += shader->planes.size();
     EXPECT_TRUE(totals == expected) << testing::PrintToString(totals);
-    allShaders.merge(shaders);
-    allSurfaces.merge(surfaces);
 
     CapDescription description;
-    EXPECT_EQ(description.LoadModel(*root, true), kResultOk);
+    EXPECT_EQ(description.LoadModel(root, true), kResultOk);
     EXPECT_GT(Evaluate(description).size(), 2u);
   }
-  EXPECT_EQ(allShaders.size(), 2226u);
-  EXPECT_EQ(allSurfaces.size(), 5444u);
-  EXPECT_EQ(FindCapModel(52), nullptr);
+  CapModelStorage storage;
+  CapModelRoot none;
+  EXPECT_FALSE(BuildCapModel(52, &storage, &none));
 }
 
 TEST(BuiltInModel, LeavesOutWhatTheHardwareLacks) {
-  const CapModelRoot& model = *FindCapModel(53);
+  CapModelStorage storage;
+  CapModelRoot model;
+  ASSERT_TRUE(BuildCapModel(53, &storage, &model));
   CapFeatureBlock features = {};
   for (const FeatureWord& word : GetFeatureWords()) {
     features.*word.word = model.hardware[0].*word.hardware;

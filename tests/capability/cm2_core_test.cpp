@@ -245,7 +245,7 @@ TEST_F(PlayingMachine, EarlierGpusAnswerFromTheBuiltInModel) {
   EXPECT_EQ(composed.maxPcomFrameRate, 60u);
 }
 
-TEST_F(PlayingMachine, FeaturesReturnWithTheDisplay) {
+TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
   for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
     SCOPED_TRACE(u32(variant));
     Start(variant);
@@ -259,8 +259,8 @@ TEST_F(PlayingMachine, FeaturesReturnWithTheDisplay) {
       host->SwitchDisplay(isOn);
       host->shell->worker->RunPendingJobs(host->device);
       Describe();
+      EXPECT_EQ(Current(FeatureId::Deinterlacing), before) << isOn;
     }
-    EXPECT_EQ(Current(FeatureId::Deinterlacing), before);
     host.reset();
   }
 }

@@ -299,6 +299,7 @@ class KexRoad : public EncodeRoad {
     u32 records[16][14] = {};
     for (auto& record : records) record[0] = 40;
     if (!Run(13, encode)) return false;
+    FinishWork(host_.engines);
     output_[3] = At(records);
     if (!Run(15, query) || output_[2] != 1) return false;
     const u32 release[16] = {0, 0, records[0][2]};
@@ -348,6 +349,7 @@ class XepRoad : public EncodeRoad {
     u32 id = 0;
     const bool isOk = Run(5, {numbers_.pictureProperty, u32(ValueType::Resource), 0, 0, 0, 0}) &&
                       Run(numbers_.submit, {At(&id)});
+    FinishWork(host_.engines);
     return isOk && (numbers_.firstOutput == 0 || ReadPicture() == id);
   }
 
@@ -452,6 +454,12 @@ FrameCost FrameRoad::ReadTotals() const {
           .hostCalls = cost_.hostCalls,
           .waitingLocks = cost_.waitingLocks,
           .allocations = CountAllocations() - cost_.allocations};
+}
+
+void FrameRoad::FinishWork(EngineQueues& engines) {
+  const u32 before = CountAllocations();
+  engines.FinishAll();
+  cost_.allocations += CountAllocations() - before;
 }
 
 constexpr u64 kFrameMs = 1000 / 60;  // the library measures the rate of a video

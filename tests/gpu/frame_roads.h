@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gpu/family/gpu_variant.h"
+#include "standin/engine_queues.h"
 #include "standin/gpu.h"
 #include "standin/host_cost.h"
 
@@ -28,6 +29,9 @@ class FrameRoad {
 
   // Of the next frames, the most of each; false when one fails.
   bool Measure(u32 frames, FrameCost* out);
+
+ protected:
+  void FinishWork(EngineQueues&);  // what the GPU allocates doesn't count
 
  private:
   virtual bool Play() = 0;

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -64,6 +65,26 @@ TEST_F(MachineFiles, OnlyWhatNobodyElseCanWriteIsRead) {
   EXPECT_EQ(ReadGuardedFile(folder, "good"), "");
 }
 
+// As in sandboxes, where root's files seem to be somebody else's.
+TEST_F(MachineFiles, TheSystemsFolderMayBelongToAnybody) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root gives files away";
+  constexpr uid_t kNobody = 65534, kOther = 12345;
+  Write("settings", "1");
+  Write("foreign", "1");
+  for (const char* name : {"", "/settings"}) chown((folder + name).c_str(), kNobody, kNobody);
+  chown((folder + "/foreign").c_str(), kOther, kOther);
+  EXPECT_EQ(ReadGuardedFile(folder, "settings"), "");
+  EXPECT_EQ(ReadGuardedFile({folder, true}, "settings"), "1");
+  EXPECT_EQ(ReadGuardedFile({folder, true}, "foreign"), "");
+}
+
+TEST_F(MachineFiles, RefusesToReadWhatIsTooLarge) {
+  Write("large", "1");
+  ASSERT_EQ(truncate((folder + "/large").c_str(), 1'200'000'000), 0);
+  EXPECT_EQ(ReadGuardedFile(folder, "large"), "");
+  EXPECT_EQ(errno, EFBIG);
+}
+
 TEST_F(MachineFiles, WritingMakesFoldersOfTheUsersOwnAndFollowsNoLinks) {
   const std::string home = folder + "/home";
   std::FILE* const file = OpenGuardedFile(home, "C:\\dumps\\a.txt", "w");
@@ -107,6 +128,37 @@ TEST(SettingsText, TellsTheValuesOfAKey) {
   EXPECT_FALSE(ReadSettingsKey(kText, "SYSTEM\\Video\\0002", &values, &malformed));
 }
 
+TEST(SettingsText, TakesExportsAsTheyAre) {
+  const struct {
+    const char *lines, *texts;  // of what counts in the end
+    std::vector<u32> malformed = {};
+  } cases[] = {
+      {"\"A\"=hex(2):43,00,3a,\\\r\n  00,00,00\r\n\"B\"=\"b\"", "A=C: B=b"},
+      {"\"A\"=hex(1):43,3a,00", "A=C:"},
+      {"\"A\"=hex(7):43,00,00,00\n\"B\"=hex\"b\"", "", {2, 3}},
+      {"; from C:\\dumps\\\n\"A\"=\"a\"", "A=a"},
+      {"\"A\"=\"C:\\dumps\\\n\"B\"=\"b\"", "B=b", {2}},
+      {"\"A\"=hex:43,\\\n\"B\"=\"b\"", "B=b", {2}},
+      {"\"A\"=\"a\"\n\"B\"=\"b\"\n\"a\"=-", "B=b"},
+      {"\"A\"=\"a\"\n[-HKEY_LOCAL_MACHINE\\Key\\Be]\n\"B\"=\"b\"", "A=a"},
+      {"\"A\"=\"a\"\n[-HKEY_LOCAL_MACHINE\\Key]\n[HKEY_LOCAL_MACHINE\\Key\\Below]\n\"B\"=\"b\"",
+       "B=b"},
+  };
+  for (const auto& row : cases) {
+    const std::string text = std::string("[HKEY_LOCAL_MACHINE\\Key\\Below]\n") + row.lines;
+    std::vector<RegistryValue> values;
+    std::vector<u32> malformed;
+    EXPECT_TRUE(ReadSettingsKey(text, "Key\\Below", &values, &malformed)) << row.lines;
+    std::string texts;
+    for (const RegistryValue& value : values) {
+      const std::string data(value.data.begin(), value.data.end());
+      texts += (texts.empty() ? "" : " ") + value.name + "=" + data.c_str();
+    }
+    EXPECT_EQ(texts, row.texts) << row.lines;
+    EXPECT_EQ(malformed, row.malformed) << row.lines;
+  }
+}
+
 // Whatever else the file holds, what stands in a line of its own counts.
 TEST(SettingsText, SurvivesAnyContent) {
   const std::string good = "\n[HKEY_LOCAL_MACHINE\\KEY]\n\"Good\"=dword:00000007\n";
@@ -147,6 +199,9 @@ TEST_F(MachineFiles, SharedMemoryIsNewOnlyForTheFirst) {
   auto* const first = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
   ASSERT_NE(first, nullptr);
   EXPECT_FALSE(existed);
+  struct stat state;
+  ASSERT_EQ(stat((folder + "/memory").c_str(), &state), 0);
+  EXPECT_GT(state.st_blocks, 0) << "a full disk would end the program";
   *first = 7;
   auto* const second = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
   ASSERT_NE(second, nullptr);
@@ -187,6 +242,10 @@ TEST_F(MachineFiles, TellsMainsAndBattery) {
   Write("AC/type", "Mains\n");
   Write("AC/online", "1\n");
   EXPECT_EQ(ReadPowerSupplies(folder).acLine, 1u);
+  Write("AC/online", "0\n");
+  EXPECT_EQ(ReadPowerSupplies(folder).acLine, 0u);
+  Write("BAT0/status", "Full\n");
+  EXPECT_EQ(ReadPowerSupplies(folder).acLine, 1u) << "an empty USB port beside another plug";
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "standin/machine.h"
+#include "tests/platform/process_trials.h"
 
 namespace roz {
 namespace {
@@ -58,6 +59,53 @@ TEST(OsTimers, CallbackMayDeleteItsOwnTimer) {
   };
   state.timer.set_value(os::CreateTimer(remove, &state, 0, 1));
   EXPECT_EQ(state.done.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+}
+
+TEST(OsTimers, DontMakeUpForWhatTheyMissed) {
+  std::atomic<u32> count = 0;
+  struct Reading {
+    std::atomic<u32>& count;
+    std::promise<u32> result;
+  };
+  const auto readAfter = [&](u32 milliseconds) {
+    Reading reading{count, {}};
+    const auto read = [](void* context) {
+      Reading& own = *static_cast<Reading*>(context);
+      own.result.set_value(own.count);
+    };
+    os::Timer* const reader = os::CreateTimer(read, &reading, milliseconds, 0);
+    AdvanceClock(milliseconds);
+    const u32 result = reading.result.get_future().get();
+    os::DeleteTimer(reader, true);
+    return result;
+  };
+
+  const auto add = [](void* context) { ++*static_cast<std::atomic<u32>*>(context); };
+  os::Timer* const timer = os::CreateTimer(add, &count, kHour, kHour);
+  EXPECT_EQ(readAfter(5 * kHour + kHour / 2), 1u);
+  EXPECT_EQ(readAfter(kHour / 2 + 1000), 2u) << "it keeps its rhythm";
+  os::DeleteTimer(timer, true);
+}
+
+// A forked process has its parent's timers, but not the thread that runs them.
+TEST(OsTimers, GoOnInAForkedProcess) {
+  std::promise<void> fired;
+  const auto fire = [](void* context) { static_cast<std::promise<void>*>(context)->set_value(); };
+  os::Timer* const timer = os::CreateTimer(fire, &fired, kHour, 0);
+  EXPECT_EQ(RunForked([] { return 0; }), 0);
+  EXPECT_EQ(RunForked([&] {
+              {
+                const NoMoreThreads limit;
+                if (os::CreateTimer(fire, &fired, 0, 0) != nullptr) return 1;
+                if (os::ChangeTimer(timer, 0, 0)) return 2;
+              }
+              if (!os::ChangeTimer(timer, 0, 0)) return 3;
+              fired.get_future().wait();
+              os::DeleteTimer(timer, true);
+              return 0;
+            }),
+            0);
+  os::DeleteTimer(timer, true);
 }
 
 TEST(OsFiles, HostPathsLieBelowTheTemporaryFolder) {

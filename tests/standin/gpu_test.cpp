@@ -86,7 +86,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
         patch.lowValue = words[patch.lowWord];
         patch.highValue = words[patch.highWord];
       }
-      gpu.RunMoved(kEngineMain, words, patches);
+      gpu.Run(kEngineMain, MoveAllocations(memory, words, patches));
       ASSERT_EQ(*memory.At(target), test.mistakes == 0 ? 7 : 0);
       ASSERT_EQ(FakeGpu::misplacedPatches.exchange(0), test.mistakes);
     }

@@ -32,7 +32,10 @@ class Application11 : public PictureApplication {
   }
 
   VideoDevice& GetDevice() override { return *host_.device; }
-  GpuMemory& GetMemory() override { return host_.memory; }
+  GpuMemory& GetMemory() override {
+    host_.engines.FinishAll();
+    return host_.memory;
+  }
 
   bool Prepare(const PictureRequest& request) override {
     Close();
@@ -149,7 +152,10 @@ class Application9 : public PictureApplication {
   }
 
   VideoDevice& GetDevice() override { return *host_.device; }
-  GpuMemory& GetMemory() override { return host_.memory; }
+  GpuMemory& GetMemory() override {
+    host_.engines.FinishAll();
+    return host_.memory;
+  }
 
   bool Prepare(const PictureRequest& request) override {
     Close();

@@ -104,13 +104,15 @@ u32 GetLineRate(u32 width, u32 height, u32 refresh) {
 }
 
 u32 RoundRefresh(u32 refresh) {
+  if (refresh == 0) return 60;  // the host didn't tell
   if (refresh >= 23 && refresh <= 30) return 30;
   return refresh >= 31 && refresh <= 60 ? 60 : refresh;
 }
 
 }  // namespace
 
-// All displays together, as one.
+// All displays together, as one. Without any, on servers or while it sleeps, pictures are worth as
+// much as on a plain one.
 void AFSCore::FillDisplayInputs(VideoDevice* device) {
   constexpr u32 kDisplays = 6;
   PlatformInfo& platform = *device->shell->platform;
@@ -119,18 +121,21 @@ void AFSCore::FillDisplayInputs(VideoDevice* device) {
   inputs_.virtualResolutionEnabled = inputs_.virtualResolutionWithShaders = 0;
 
   u64 pixels = 0;
-  for (u32 i = 0; i < kDisplays; ++i) {
-    DisplayRecord display;
-    if (platform.GetDisplayMode(i32(i), &display) != kResultOk) continue;
-    if (display.width == 0 || display.height == 0) continue;
+  const auto add = [&](const DisplayRecord& display, u32 refresh) {
+    if (display.width == 0 || display.height == 0) return;
     pixels += u64(display.width) * display.height;
     inputs_.dstHeight = std::max(inputs_.dstHeight, display.height);
     inputs_.monitorPixelDepth = std::max(inputs_.monitorPixelDepth, display.bitsPerPixel / 4);
-    const u32 refresh = RoundRefresh(platform.GetDisplayRefresh(device, i));
-    inputs_.dstFps = std::max(inputs_.dstFps, refresh);
+    inputs_.dstFps = std::max(inputs_.dstFps, RoundRefresh(refresh));
     inputs_.horizontalFrequencyHz = std::max(
         inputs_.horizontalFrequencyHz, GetLineRate(display.width, display.height, inputs_.dstFps));
+  };
+  for (u32 i = 0; i < kDisplays; ++i) {
+    DisplayRecord display;
+    platform.GetDisplayMode(i32(i), &display);
+    add(display, platform.GetDisplayRefresh(device, i));
   }
+  if (pixels == 0) add({.width = 1366, .height = 768, .bitsPerPixel = 32}, 0);
   inputs_.actualDstHeight = inputs_.dstHeight;
   if (inputs_.dstHeight != 0) {
     inputs_.actualDstWidth = u32(DivideUp(pixels, inputs_.dstHeight));

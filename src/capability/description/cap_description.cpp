@@ -36,8 +36,9 @@ CapDescription::~CapDescription() = default;
 Result CapDescription::Load(const PlatformInfoProvider* provider, u32 classId) {
   constexpr u32 kFromFile = 2;
   if (provider != nullptr && provider->GetSetting(kSetting_Cm_UseCM2) != kFromFile) {
-    const CapModelRoot* const model = FindCapModel(classId);
-    return model != nullptr ? LoadModel(*model, true) : kResultOutOfMemory;
+    CapModelRoot model;
+    return BuildCapModel(classId, &builtIn_, &model) ? LoadModel(model, true)
+                                                     : Result(kResultOutOfMemory);
   }
   const Result result = file_.Load(classId);
   return result == kResultOk ? LoadModel(file_.GetModel(), false) : result;

@@ -41,7 +41,8 @@ class CapDescription : public RootObject {
   void LimitByModel(const PlatformInfoProvider&);
   Result EvaluatePipelines(const PlatformInfoProvider&);
 
-  DescriptionFile file_;  // pipelines refer to it
+  DescriptionFile file_;  // pipelines refer to it, or to the built-in model
+  CapModelStorage builtIn_;
   u32 classId_ = 0;
   std::span<const CapModelClassItem> limits_;
   CapFeatureRecord classRecord_;

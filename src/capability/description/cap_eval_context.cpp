@@ -65,10 +65,15 @@ Result DisplaySnapshot::Fill(const PlatformInfoProvider& provider) {
     if (display.refreshRate == 0) display.refreshRate = kUsualRate;
     if (display.bitsPerPixel == 0) display.bitsPerPixel = kUsualDepth;
   }
+  if (displayCount == 0 && result == kResultOk) {  // on servers, or it sleeps
+    const PlatformInfoProvider* const plain =
+        const_cast<PlatformInfoProvider&>(provider).GetReferenceProvider();
+    return plain != nullptr && plain != &provider ? Fill(*plain) : kResultFailed;
+  }
   desktopSize = provider.GetDesktopSize();
   hasMultiDisplaySurface = provider.IsSlsEnabled();
   isSpanning = displayCount == 1 && largestArea != desktopSize && !hasMultiDisplaySurface;
-  return displayCount != 0 ? result : kResultFailed;
+  return result;
 }
 
 // --- CapEvalContext

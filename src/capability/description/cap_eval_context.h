@@ -26,7 +26,7 @@ struct DisplaySnapshot {
     u32 GetArea() const { return width * height; }
   };
 
-  // Fails without a display, and when one can't be asked for.
+  // Without any, pictures are worth as much as on a plain one. Fails when one can't be asked for.
   Result Fill(const PlatformInfoProvider&);
 
   Display displays[6];

@@ -1,6 +1,6 @@
 #include "capability/description/description_file.h"
 
-#include <tinyxml2.h>
+#include <pugixml.hpp>
 
 #include <charconv>
 #include <cmath>
@@ -15,14 +15,13 @@
 namespace roz {
 namespace {
 
-using Element = tinyxml2::XMLElement;
+using Element = pugi::xml_node;
 
 constexpr char kFileName[] = "zorvacea.xml";
 
 // The number that the text begins with; false when there is none.
 bool Read(const Element& element, const char* name, const char* format, void* out) {
-  const char* const text = element.Attribute(name);
-  return text != nullptr && std::sscanf(text, format, out) == 1;
+  return std::sscanf(element.attribute(name).value(), format, out) == 1;
 }
 bool Read(const Element& element, const char* name, u32* out) {
   return Read(element, name, "%u", static_cast<void*>(out));
@@ -32,36 +31,21 @@ bool Read(const Element& element, const char* name, i32* out) {
 }
 // Fractions have a point, whatever the application's locale.
 bool Read(const Element& element, const char* name, f32* out) {
-  const char* text = element.Attribute(name);
-  if (text == nullptr) return false;
+  const char* text = element.attribute(name).value();
   text += std::strspn(text, " \t\r\n");
   if (*text == '+') ++text;
   return std::from_chars(text, text + std::strlen(text), *out).ec == std::errc();
 }
 
-template <typename Function>
-void ForEach(const Element& parent, const char* name, Function function) {
-  for (const Element* child = parent.FirstChildElement(name); child != nullptr;
-       child = child->NextSiblingElement(name)) {
-    function(*child);
-  }
-}
-
-std::vector<const Element*> Collect(const Element& parent, const char* name) {
-  std::vector<const Element*> elements;
-  ForEach(parent, name, [&](const Element& element) { elements.push_back(&element); });
-  return elements;
-}
-
-bool ReadDocument(tinyxml2::XMLDocument* document) {
+bool ReadDocument(pugi::xml_document* document) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(OpenFile(kFileName, true, kOpenRead),
                                                              std::fclose);
   if (file == nullptr || std::fseek(file.get(), 0, SEEK_END) != 0) return false;
   const long size = std::ftell(file.get());
   if (size <= 0 || std::fseek(file.get(), 0, SEEK_SET) != 0) return false;
-  std::vector<char> text(static_cast<size_t>(size));
-  return std::fread(text.data(), 1, text.size(), file.get()) == text.size() &&
-         document->Parse(text.data(), text.size()) == tinyxml2::XML_SUCCESS;
+  const std::unique_ptr<char[]> text(new (std::nothrow) char[size]);
+  return text != nullptr && std::fread(text.get(), 1, size_t(size), file.get()) == size_t(size) &&
+         document->load_buffer(text.get(), size_t(size));
 }
 
 CapModelRectangle ReadRectangle(const Element& element) {
@@ -79,11 +63,11 @@ CapModelRectangle ReadRectangle(const Element& element) {
 CapModelRectangle SumRectangles(const Element& shader) {
   CapModelRectangle sum;
   f32 sourceArea = 0, area = 0;
-  ForEach(shader, "Rectangle", [&](const Element& element) {
+  for (const Element& element : shader.children("Rectangle")) {
     sum = ReadRectangle(element);
     sourceArea += sum.srcWidth * sum.srcHeight;
     area += sum.dstWidth * sum.dstHeight;
-  });
+  }
   sum.srcWidth = sum.srcHeight = f32(std::sqrt(f64(sourceArea)));
   sum.dstWidth = sum.dstHeight = f32(std::sqrt(f64(area)));
   return sum;
@@ -109,8 +93,8 @@ class DescriptionFile::Reader {
   }
 
   bool CollectShared(const Element& root, const char* group, const char* name,
-                     std::vector<const Element*>* out) const;
-  static i32 FindShared(const std::vector<const Element*>&, const Element& reference);
+                     std::vector<Element>* out) const;
+  static i32 FindShared(const std::vector<Element>&, const Element& reference);
 
   bool ReadHardware(const Element& classElement);
   bool ReadPipeline(const Element&, CapModelPipeline*);
@@ -122,7 +106,7 @@ class DescriptionFile::Reader {
   DescriptionFile& file_;
   const u32 classId_;
   CapFeatureBlock features_;  // of the class
-  std::vector<const Element*> shaderElements_, surfaceElements_;
+  std::vector<Element> shaderElements_, surfaceElements_;
   std::vector<const CapModelShader*> shaders_;  // those that were needed, by element
   std::span<const f32> surfaceSizes_;
 };
@@ -130,36 +114,35 @@ class DescriptionFile::Reader {
 Result DescriptionFile::Load(u32 classId) { return Reader(*this, classId).Run(); }
 
 Result DescriptionFile::Reader::Run() {
-  tinyxml2::XMLDocument document;
+  pugi::xml_document document;
   if (!ReadDocument(&document)) return kResultOutOfMemory;
-  const Element* const root = document.RootElement();
-  if (root == nullptr) return kResultOutOfMemory;
-  const Element* selected = nullptr;
-  ForEach(*root, "CapClass", [&](const Element& element) {
+  const Element root = document.document_element();
+  const Element selected = root.find_child([this](const Element& element) {
     u32 id = 0;
-    if (selected == nullptr && Read(element, "idValue", &id) && id == classId_) selected = &element;
+    return std::strcmp(element.name(), "CapClass") == 0 && Read(element, "idValue", &id) &&
+           id == classId_;
   });
-  if (selected == nullptr || !CollectShared(*root, "Shaders", "Shader", &shaderElements_) ||
-      !CollectShared(*root, "Surfaces", "Surface", &surfaceElements_)) {
+  if (!selected || !CollectShared(root, "Shaders", "Shader", &shaderElements_) ||
+      !CollectShared(root, "Surfaces", "Surface", &surfaceElements_)) {
     return kResultOutOfMemory;
   }
   shaders_.resize(shaderElements_.size());
   std::vector<f32> sizes(surfaceElements_.size());
-  for (size_t i = 0; i < sizes.size(); ++i) Read(*surfaceElements_[i], "size", &sizes[i]);
+  for (size_t i = 0; i < sizes.size(); ++i) Read(surfaceElements_[i], "size", &sizes[i]);
   surfaceSizes_ = Keep(std::move(sizes));
 
-  if (!ReadHardware(*selected)) return kResultFailed;
+  if (!ReadHardware(selected)) return kResultFailed;
   std::vector<CapModelPipeline> pipelines;
-  for (const Element* element : Collect(*selected, "Pipeline")) {
+  for (const Element& element : selected.children("Pipeline")) {
     bool isEnabled = true;
-    ForEach(*element, "CMFeature", [&](const Element& stage) {
+    for (const Element& stage : element.children("CMFeature")) {
       u32 id = 0;
       isEnabled = isEnabled && Read(stage, "idValue", &id) &&
                   (!IsGatedCmFeature(id) || IsCmFeatureEnabled(features_, id));
-    });
+    }
     if (!isEnabled) continue;
     pipelines.emplace_back();
-    if (!ReadPipeline(*element, &pipelines.back())) return kResultFailed;
+    if (!ReadPipeline(element, &pipelines.back())) return kResultFailed;
   }
   file_.model_.classId = classId_;
   file_.model_.pipelines = Keep(std::move(pipelines));
@@ -167,24 +150,22 @@ Result DescriptionFile::Reader::Run() {
 }
 
 bool DescriptionFile::Reader::CollectShared(const Element& root, const char* group,
-                                            const char* name,
-                                            std::vector<const Element*>* out) const {
-  const Element* const parent = root.FirstChildElement(group);
-  if (parent != nullptr) *out = Collect(*parent, name);
-  bool isComplete = !out->empty();
-  for (const Element* element : *out) {
-    isComplete = isComplete && element->Attribute("linkId") != nullptr;
-  }
+                                            const char* name, std::vector<Element>* out) const {
+  const auto elements = root.child(group).children(name);
+  out->assign(elements.begin(), elements.end());
+  const bool isComplete = !out->empty() && std::ranges::all_of(*out, [](const Element& element) {
+    return bool(element.attribute("linkId"));
+  });
   if (!isComplete) ROZ_LOG(kLogCapDescription);
   return isComplete;
 }
 
 // Its place in the list; -1 when there is none or an unreadable id stands before it.
-i32 DescriptionFile::Reader::FindShared(const std::vector<const Element*>& elements,
+i32 DescriptionFile::Reader::FindShared(const std::vector<Element>& elements,
                                         const Element& reference) {
   u32 wanted = 0, id = 0;
   if (Read(reference, "linkId", &wanted)) {
-    for (size_t i = 0; i < elements.size() && Read(*elements[i], "linkId", &id); ++i) {
+    for (size_t i = 0; i < elements.size() && Read(elements[i], "linkId", &id); ++i) {
       if (id == wanted) return i32(i);
     }
   }
@@ -195,13 +176,13 @@ i32 DescriptionFile::Reader::FindShared(const std::vector<const Element*>& eleme
 bool DescriptionFile::Reader::ReadHardware(const Element& classElement) {
   std::vector<CapModelHardware> records;
   bool isComplete = true;
-  ForEach(classElement, "SupportedFeatures", [&](const Element& element) {
+  for (const Element& element : classElement.children("SupportedFeatures")) {
     CapModelHardware& hardware = records.emplace_back();
     for (const FeatureWord& word : GetFeatureWords()) {
       if (word.attribute == nullptr) continue;
       isComplete = Read(element, word.attribute, &(hardware.*word.hardware)) && isComplete;
     }
-  });
+  }
   if (!records.empty()) {
     for (const FeatureWord& word : GetFeatureWords()) {
       features_.*word.word = records[0].*word.hardware;
@@ -213,17 +194,17 @@ bool DescriptionFile::Reader::ReadHardware(const Element& classElement) {
 
 bool DescriptionFile::Reader::ReadPipeline(const Element& element, CapModelPipeline* out) {
   std::vector<CapModelCMFeature> stages;
-  for (const Element* child : Collect(element, "CMFeature")) {
+  for (const Element& child : element.children("CMFeature")) {
     CapModelCMFeature stage;
-    Read(*child, "idValue", &stage.cmId);
+    Read(child, "idValue", &stage.cmId);
     if (!IsCmFeatureEnabled(features_, stage.cmId)) continue;
-    if (!ReadStage(*child, &stage)) return false;
+    if (!ReadStage(child, &stage)) return false;
     stages.push_back(stage);
   }
   std::vector<CapModelDecode> decodes;
-  for (const Element* child : Collect(element, "Decode")) {
+  for (const Element& child : element.children("Decode")) {
     CapModelDecode decode;
-    if (!Read(*child, "size", &decode.size)) return false;
+    if (!Read(child, "size", &decode.size)) return false;
     decodes.push_back(decode);
   }
   out->features = Keep(std::move(stages));
@@ -233,11 +214,11 @@ bool DescriptionFile::Reader::ReadPipeline(const Element& element, CapModelPipel
 
 bool DescriptionFile::Reader::ReadStage(const Element& element, CapModelCMFeature* out) {
   std::vector<CapModelFeatureValue> values;
-  for (const Element* child : Collect(element, "FeatureValue")) {
+  for (const Element& child : element.children("FeatureValue")) {
     CapModelFeatureValue value;
-    if (!Read(*child, "idValue", &value.mask)) return false;
+    if (!Read(child, "idValue", &value.mask)) return false;
     if (!IsFeatureValueEnabled(value.mask, features_, out->cmId)) continue;
-    if (!ReadValue(*child, &value)) return false;
+    if (!ReadValue(child, &value)) return false;
     values.push_back(value);
   }
   Read(element, "priority", &out->priority);
@@ -247,14 +228,14 @@ bool DescriptionFile::Reader::ReadStage(const Element& element, CapModelCMFeatur
 
 bool DescriptionFile::Reader::ReadValue(const Element& element, CapModelFeatureValue* out) {
   std::vector<const CapModelShader*> shaders;
-  for (const Element* child : Collect(element, "Shader")) {
-    const CapModelShader* const shader = GetShader(FindShared(shaderElements_, *child));
+  for (const Element& child : element.children("Shader")) {
+    const CapModelShader* const shader = GetShader(FindShared(shaderElements_, child));
     if (shader == nullptr) return false;
     shaders.push_back(shader);
   }
   std::vector<const f32*> surfaces;
-  for (const Element* child : Collect(element, "Surface")) {
-    const i32 index = FindShared(surfaceElements_, *child);
+  for (const Element& child : element.children("Surface")) {
+    const i32 index = FindShared(surfaceElements_, child);
     if (index < 0) return false;
     surfaces.push_back(&surfaceSizes_[size_t(index)]);
   }
@@ -268,7 +249,7 @@ const CapModelShader* DescriptionFile::Reader::GetShader(i32 index) {
   if (index < 0) return nullptr;
   const CapModelShader*& shader = shaders_[size_t(index)];
   CapModelShader read;
-  if (shader == nullptr && ReadShader(*shaderElements_[size_t(index)], &read)) {
+  if (shader == nullptr && ReadShader(shaderElements_[size_t(index)], &read)) {
     shader = &KeepOne(read)[0];
   }
   return shader;
@@ -277,7 +258,7 @@ const CapModelShader* DescriptionFile::Reader::GetShader(i32 index) {
 bool DescriptionFile::Reader::ReadShader(const Element& element, CapModelShader* out) {
   Read(element, "ShaderId", &out->shaderId);
   std::vector<CapModelPlane> planes;
-  ForEach(element, "Plane", [&](const Element& child) {
+  for (const Element& child : element.children("Plane")) {
     CapModelPlane& plane = planes.emplace_back();
     Read(child, "count", &plane.count);
     Read(child, "pitch", &plane.pitch);
@@ -286,46 +267,44 @@ bool DescriptionFile::Reader::ReadShader(const Element& element, CapModelShader*
     Read(child, "bytesPerPixel", &plane.bytesPerPixel);
     Read(child, "sizeSpecMethod", &plane.sizeSpecMethod);
     Read(child, "typeValue", &plane.typeValue);
-  });
+  }
   out->planes = Keep(std::move(planes));
 
-  const Element* const metricsElement = element.FirstChildElement("ShaderMetrics");
-  if (metricsElement == nullptr) return false;
+  const Element metricsElement = element.child("ShaderMetrics");
+  if (!metricsElement) return false;
   CapModelShaderMetrics metrics;
-  Read(*metricsElement, "nAluOps", &metrics.nAluOps);
-  Read(*metricsElement, "nTexOps", &metrics.nTexOps);
-  Read(*metricsElement, "numVGprs", &metrics.numVGprs);
-  Read(*metricsElement, "nExportOps", &metrics.nExportOps);
-  Read(*metricsElement, "numFCs", &metrics.numFCs);
+  Read(metricsElement, "nAluOps", &metrics.nAluOps);
+  Read(metricsElement, "nTexOps", &metrics.nTexOps);
+  Read(metricsElement, "numVGprs", &metrics.numVGprs);
+  Read(metricsElement, "nExportOps", &metrics.nExportOps);
+  Read(metricsElement, "numFCs", &metrics.numFCs);
   out->metrics = KeepOne(metrics);
 
-  const Element* const rectangle = element.FirstChildElement("Rectangle");
-  const Element* const kernelElement = element.FirstChildElement("Kernel");
-  if (element.FirstChildElement("PCOMRectList") != nullptr) {
+  const Element rectangle = element.child("Rectangle");
+  const Element kernelElement = element.child("Kernel");
+  if (element.child("PCOMRectList")) {
     out->rectangle = KeepOne(SumRectangles(element));
-  } else if (rectangle != nullptr) {
-    out->rectangle = KeepOne(ReadRectangle(*rectangle));
-  } else if (kernelElement != nullptr) {
+  } else if (rectangle) {
+    out->rectangle = KeepOne(ReadRectangle(rectangle));
+  } else if (kernelElement) {
     CapModelKernel kernel;
-    Read(*kernelElement, "xDim", &kernel.xDim);
-    Read(*kernelElement, "yDim", &kernel.yDim);
-    Read(*kernelElement, "zDim", &kernel.zDim);
-    Read(*kernelElement, "workGroupSizeX", &kernel.workGroupSizeX);
-    Read(*kernelElement, "workGroupSizeY", &kernel.workGroupSizeY);
-    Read(*kernelElement, "workGroupSizeZ", &kernel.workGroupSizeZ);
+    Read(kernelElement, "xDim", &kernel.xDim);
+    Read(kernelElement, "yDim", &kernel.yDim);
+    Read(kernelElement, "zDim", &kernel.zDim);
+    Read(kernelElement, "workGroupSizeX", &kernel.workGroupSizeX);
+    Read(kernelElement, "workGroupSizeY", &kernel.workGroupSizeY);
+    Read(kernelElement, "workGroupSizeZ", &kernel.workGroupSizeZ);
     out->kernel = KeepOne(kernel);
   } else {
     return false;
   }
 
   std::vector<CapModelEfficiency> factors;
-  if (const Element* const efficiency = element.FirstChildElement("Efficiency")) {
-    ForEach(*efficiency, "Hardware", [&](const Element& child) {
-      CapModelEfficiency& factor = factors.emplace_back();
-      Read(child, "capClass", &factor.classId);
-      Read(child, "alu", &factor.alu);
-      Read(child, "memory", &factor.memory);
-    });
+  for (const Element& child : element.child("Efficiency").children("Hardware")) {
+    CapModelEfficiency& factor = factors.emplace_back();
+    Read(child, "capClass", &factor.classId);
+    Read(child, "alu", &factor.alu);
+    Read(child, "memory", &factor.memory);
   }
   out->efficiency = Keep(std::move(factors));
   return true;

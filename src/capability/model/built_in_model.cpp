@@ -353,25 +353,15 @@ CapModelRoot ModelBuilder::BuildClass(const ClassRow& row) {
           .pipelines = storage_.Keep(std::move(pipelines))};
 }
 
-struct BuiltInModel {
-  BuiltInModel() {
-    ModelBuilder builder(storage);
-    for (const ClassRow& row : kClasses) roots.push_back(builder.BuildClass(row));
-    CapModelRoot twin = *std::ranges::find(roots, 56u, &CapModelRoot::classId);
-    twin.classId = 59;  // the same model; only how well passes run there is not known
-    roots.push_back(twin);
-  }
-
-  CapModelStorage storage;
-  std::vector<CapModelRoot> roots;
-};
-
 }  // namespace
 
-const CapModelRoot* FindCapModel(u32 classId) {
-  static const BuiltInModel& model = *new BuiltInModel;  // descriptions point into it
-  const auto found = std::ranges::find(model.roots, classId, &CapModelRoot::classId);
-  return found != model.roots.end() ? &*found : nullptr;
+bool BuildCapModel(u32 classId, CapModelStorage* storage, CapModelRoot* model) {
+  // Class 59 has the model of 56; only how well passes run there is not known.
+  const auto row = std::ranges::find(kClasses, classId != 59 ? classId : 56, &ClassRow::classId);
+  if (row == std::end(kClasses)) return false;
+  *model = ModelBuilder(*storage).BuildClass(*row);
+  model->classId = classId;
+  return true;
 }
 
 }  // namespace roz

@@ -93,7 +93,4 @@ struct CapModelRoot {
   std::span<const CapModelPipeline> pipelines;
 };
 
-// The built-in model of a class; null when there is none.
-const CapModelRoot* FindCapModel(u32 classId);
-
 }  // namespace roz

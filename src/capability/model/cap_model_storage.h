@@ -34,4 +34,7 @@ class CapModelStorage {
       arrays_;
 };
 
+// The built-in model of a class, whose arrays the storage keeps; false when there is none.
+bool BuildCapModel(u32 classId, CapModelStorage* storage, CapModelRoot* model);
+
 }  // namespace roz

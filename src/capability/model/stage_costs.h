@@ -8,7 +8,7 @@
 namespace roz {
 
 // What the built-in model's ways to run a feature cost: passes over the picture and the surfaces
-// that they need. Related classes share the passes.
+// that they need. Related classes have the same passes.
 class StageCosts {
  public:
   explicit StageCosts(CapModelStorage& storage) : storage_(storage) {}

@@ -17,8 +17,9 @@ enum JobQueueId : u32 {
 };
 
 // Five queues of deferred work. Each has a thread that runs its jobs one after the other, in the
-// order in which they were posted; a job's key is the device it is for.
-// Post never waits for a job. The others may, so no job calls them for its own queue.
+// order in which they were posted; a job's key is the device it is for. Where the system refuses
+// the thread, whoever waits for the jobs runs them. Post never waits for a job. The others may, so
+// no job calls them for its own queue.
 class RozQueues : public RootObject {
  public:
   RozQueues();

@@ -1,7 +1,5 @@
 #include "core/os/os_event.h"
 
-#include <chrono>
-
 namespace roz {
 
 OsEvent::OsEvent(bool signalled) : signalled_(signalled) {}
@@ -11,7 +9,7 @@ OsEvent::~OsEvent() = default;
 void OsEvent::Set() {
   const std::lock_guard lock(mutex_);
   signalled_ = true;
-  changed_.notify_all();
+  changed_.NotifyAll();
 }
 
 void OsEvent::Reset() {
@@ -21,18 +19,13 @@ void OsEvent::Reset() {
 
 bool OsEvent::Wait(u32 milliseconds) {
   std::unique_lock lock(mutex_);
-  const auto mayPass = [this] { return signalled_ || closed_; };
-  if (milliseconds != os::kForever) {
-    return changed_.wait_for(lock, std::chrono::milliseconds(milliseconds), mayPass);
-  }
-  changed_.wait(lock, mayPass);
-  return true;
+  return changed_.WaitFor(milliseconds, lock, [this] { return signalled_ || closed_; });
 }
 
 void OsEvent::Close() {
   const std::lock_guard lock(mutex_);
   closed_ = true;
-  changed_.notify_all();
+  changed_.NotifyAll();
 }
 
 }  // namespace roz

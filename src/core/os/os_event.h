@@ -1,9 +1,8 @@
 #pragma once
 
-#include <condition_variable>
 #include <mutex>
 
-#include "platform/os.h"
+#include "platform/threads.h"
 
 namespace roz {
 
@@ -20,7 +19,7 @@ class OsEvent {
 
  private:
   std::mutex mutex_;
-  std::condition_variable changed_;
+  os::Condition changed_;
   bool signalled_ = false;
   bool closed_ = false;
 };

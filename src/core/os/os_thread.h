@@ -1,13 +1,10 @@
 #pragma once
 
-#include <pthread.h>
-
-#include <condition_variable>
 #include <functional>
 #include <mutex>
 
 #include "core/os/queue_job.h"
-#include "platform/os.h"
+#include "platform/threads.h"
 
 namespace roz {
 
@@ -17,13 +14,14 @@ struct ThreadStartRecord {
 };
 
 // One thread at a time: whoever owns it starts it and waits for its end, the body asks now and then
-// whether it shall stop. With a start record it is also a job for a queue.
+// whether it shall stop. In a forked process it has ended. With a start record it is also a job for
+// a queue.
 class OsThread : public QueueJob {
  public:
   explicit OsThread(ThreadStartRecord record = {});
   ~OsThread() override;  // waits for the end
 
-  bool Start(std::function<void()> body);  // true also when it runs already
+  bool Start(std::function<void()> body);  // true also when it runs already; false: none is left
   bool IsRunning() const;
   void RequestStop();
   bool IsStopRequested() const;
@@ -38,13 +36,13 @@ class OsThread : public QueueJob {
  private:
   static void* Run(void* self);
   bool Join(std::unique_lock<std::mutex>& lock, u32 milliseconds);
+  bool HasEnded() const { return !isRunning_ || !thread_.IsHere(); }  // under the mutex
 
   ThreadStartRecord record_;
   mutable std::mutex mutex_;
-  std::condition_variable ended_;
+  os::Condition ended_;
   std::function<void()> body_;
-  pthread_t thread_ = {};
-  bool hasThread_ = false;  // from a start until the end was waited for
+  os::Thread thread_;
   bool isRunning_ = false;
   bool stopRequested_ = false;
 };

@@ -57,6 +57,7 @@ void DetachObject(NotificationReceiver* object, VideoDevice* ownerOrNull, Notifi
   }
   if (!filing->owners.IsEmpty()) return;
   registry.tables[kind].RemoveAt(object->GetSlot(kind));
+  if (registry.tables[kind].IsEmpty()) registry.tables[kind] = {};  // the library may be unloaded
   object->SetSlot(kNoSlot, kind);
 }
 

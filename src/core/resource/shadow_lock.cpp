@@ -1,3 +1,4 @@
+#include "core/device/ordered_copy.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -84,17 +85,13 @@ Result VideoResource::CreateShadow(VideoDevice* device) {
   return kResultOk;
 }
 
-// Between the fences of this resource, whichever of the two it is.
 Result VideoResource::CopyInOrder(VideoDevice* device, VideoResource* to, VideoResource* from) {
-  CommandWriter* const writer = device->GetWriter(kEngineMain);
-  if (writer == nullptr || device->surfaceBlitter == nullptr) {
+  if (device->GetWriter(kEngineMain) == nullptr || device->surfaceBlitter == nullptr) {
     ROZ_LOG(kLogResource);
     return kResultFailed;
   }
-  writer->context->WaitFirstFence(this);
+  const OrderedCopy order(device, to, from);
   const Result result = device->surfaceBlitter->BltWithFormats(device, to, from);
-  writer->FinishFrame(device);
-  writer->context->SignalSecondFence(this);
   if (result != kResultOk) ROZ_LOG(kLogResource);
   return result;
 }

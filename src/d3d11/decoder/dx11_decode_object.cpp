@@ -145,11 +145,6 @@ void Dx11DecodeObject::FillNewTarget(VideoDevice* device, VideoResource* target)
   access->EndAccess(device, kEngineMain, &entry, 1);
 }
 
-void Dx11DecodeObject::LockBuffer(VideoDevice* device, u32 index, const DecodeBufferView& buffer) {
-  constexpr u32 kLockForAccess = 1;
-  buffers_.Lock(device, index, buffer, kLockForAccess);
-}
-
 HResult Dx11DecodeObject::SubmitLocked(VideoDevice* device) {
   device->shell->capEvents->NotifyDecodeActivity(device);
   const Result result = stream_->SubmitBuffers(device, buffers_.GetList());
@@ -168,7 +163,7 @@ HResult Dx11DecodeObject::SubmitBuffers(VideoDevice* device, u32 count,
     buffer.size = from.dataSize;
     buffer.macroblockCount = from.macroblockCount;
     if (from.resource != nullptr) buffer.resource = from.resource->GetSubresource(from.subResource);
-    LockBuffer(device, i, buffer);
+    buffers_.Lock(device, i, buffer);
   }
   return SubmitLocked(device);
 }
@@ -184,7 +179,7 @@ HResult Dx11DecodeObject::SubmitLaterBuffers(VideoDevice* device, u32 count,
     buffer.resource = buffers[i].resource;
     // This form has no macroblocks.
     if (buffer.GetFormat() == ResourceFormat::MacroBlockData) ROZ_LOG(kLogDecodeDevice);
-    LockBuffer(device, i, buffer);
+    buffers_.Lock(device, i, buffer);
   }
   return SubmitLocked(device);
 }

@@ -34,7 +34,6 @@ class Dx11DecodeObject : public Dx11DecoderObject, private DecoderSession {
   void FinishTarget(VideoDevice* device, const ResourceAccessEntry& entry, bool needsOutput,
                     bool isVisualized, HResult* result);
 
-  void LockBuffer(VideoDevice* device, u32 index, const DecodeBufferView& buffer);
   HResult SubmitLocked(VideoDevice* device);
 
   u32 accessSlice_ = 0;  // of the frame's target

@@ -25,7 +25,6 @@ class Dx9DecodeHandle : public NotificationReceiver, public DecoderSession {
 
  private:
   HResult FillNewTarget(VideoDevice* device, VideoResource* target);
-  Result DecodePicture(VideoDevice* device);
   HResult FinishOutput(VideoDevice* device);
   HResult GetStatus(VideoDevice* device, const DxvaPrivateBuffer& out);
   HResult CreateOutputSurface(VideoDevice* device, const DxvaPrivateBuffer& in,

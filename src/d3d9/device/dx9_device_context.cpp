@@ -1,6 +1,7 @@
 #include "d3d9/device/dx9_device_context.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "core/adapter/adapter_description.h"
@@ -15,10 +16,6 @@ namespace roz {
 namespace {
 
 constexpr u32 kEscapeJobTag = 0x05000603;
-
-FencePair* GetFences(VideoResource* resource) {
-  return resource != nullptr ? static_cast<Dx9Resource*>(resource)->fencePair.get() : nullptr;
-}
 
 }  // namespace
 
@@ -55,6 +52,7 @@ void Dx9DeviceContext::DestroyHostContext() {
   if (destroy == nullptr || destroy(device_.hostDevice, hostContext_) == kHostNotImplemented) {
     ROZ_LOG(kLogDeviceContext);
   }
+  for (auto& fence : fences_) fence.reset();
 }
 
 bool Dx9DeviceContext::RegisterUse(u32 id, u32 flags, u32* hostReference) {
@@ -269,24 +267,44 @@ void Dx9DeviceContext::TagJobEnd(u32 record[18]) {
   SendJobTag(kEndTag, record, 18 * sizeof(u32));
 }
 
-// --- Fences of resources
+// --- Order between engines
+//
+// Only work that the library tells of is ordered. What one engine alone uses needs nothing: a
+// context's own work is in order.
+
+void Dx9DeviceContext::WaitFor(u32 engines) {
+  for (u32 rest = engines & ~GetEngineBit(); rest != 0; rest &= rest - 1) {
+    const u32 engine = std::countr_zero(rest);
+    CommandWriter& writer = *device_.writers[engine];
+    const u32 context = writer.context->GetHostContext();
+    if (engine != kEngineMain && context == 0) continue;  // closed, so its work is done
+    std::unique_ptr<HostFence>& fence = fences_[engine];
+    if (fence == nullptr) fence = HostFence::Create(device_.hostDevice);
+    if (fence != nullptr) fence->Order(context, hostContext_);
+  }
+}
+
+// Engines without a context of their own work in the main one.
+u32 Dx9DeviceContext::GetEngineBit() const { return hostContext_ != 0 ? 1u << kind : 1u; }
 
 void Dx9DeviceContext::WaitFirstFence(VideoResource* resource) {
-  FencePair* const fences = GetFences(resource);
-  if (fences != nullptr && !fences->first->Wait(hostContext_)) fences->second->Wait(hostContext_);
-}
-
-void Dx9DeviceContext::WaitSecondFence(VideoResource* resource) {
-  FencePair* const fences = GetFences(resource);
-  if (fences != nullptr && !fences->second->Wait(hostContext_)) fences->first->Wait(hostContext_);
-}
-
-void Dx9DeviceContext::SignalFirstFence(VideoResource* resource) {
-  if (FencePair* fences = GetFences(resource)) fences->first->Signal(hostContext_);
+  if (resource == nullptr) return;
+  const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
+  if ((users.readers & GetEngineBit()) == 0) WaitFor(users.writer);
 }
 
 void Dx9DeviceContext::SignalSecondFence(VideoResource* resource) {
-  if (FencePair* fences = GetFences(resource)) fences->second->Signal(hostContext_);
+  if (resource != nullptr) static_cast<Dx9Resource*>(resource)->users.readers |= GetEngineBit();
+}
+
+void Dx9DeviceContext::WaitSecondFence(VideoResource* resource) {
+  if (resource == nullptr) return;
+  const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
+  WaitFor(users.writer | users.readers);
+}
+
+void Dx9DeviceContext::SignalFirstFence(VideoResource* resource) {
+  if (resource != nullptr) static_cast<Dx9Resource*>(resource)->users = {.writer = GetEngineBit()};
 }
 
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "d3d9/device/host_fence.h"
 #include "frontend/host_engine_context.h"
 #include "platform/host/d3d9_ddi.h"
 
@@ -47,8 +48,11 @@ class Dx9DeviceContext : public HostEngineContext {
   bool QueryHost(HostContextInfo* info) const;
   void SendJobTag(const u8 tag[16], const void* payload, u32 bytes);
   void SendPatch(const HostPatchBlock&);
+  u32 GetEngineBit() const;
+  void WaitFor(u32 engines);
 
   Dx9VideoDevice& device_;
+  std::unique_ptr<HostFence> fences_[kEngineCount];  // by which this one waits for the others
 };
 
 }  // namespace roz

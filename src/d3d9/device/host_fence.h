@@ -7,27 +7,28 @@
 
 namespace roz {
 
-// One synchronisation object of the host. It counts its signals, so that a wait only ever follows
-// one.
+// By which one context waits for another. It counts signals, and any context could take one: so
+// each two contexts have their own for each direction, and every wait follows its signal at once.
+// Then no wait takes the signal of another, and no two contexts can wait for each other.
 class HostFence : public RootObject {
  public:
   static std::unique_ptr<HostFence> Create(HostDevice);
   ~HostFence() override;
 
-  void Signal(u32 hostContext);
-  bool Wait(u32 hostContext);  // false: nothing to wait for
+  // `waiter` goes on when `other` has done what it was given so far.
+  void Order(u32 other, u32 waiter);
 
  private:
   HostFence(HostDevice device, u32 fence) : device_(device), fence_(fence) {}
 
   const HostDevice device_;
   const u32 fence_;
-  u32 outstanding_ = 0;  // signals that no wait has taken yet
 };
 
-// The fences of one resource: the first is signalled after writing it, the second after reading.
-struct FencePair {
-  std::unique_ptr<HostFence> first, second;
+// The engines whose work on a resource others may have to wait for; a bit for each kind.
+struct ResourceUsers {
+  u32 writer = 0;   // the last one
+  u32 readers = 0;  // since then; they have waited for the writer
 };
 
 }  // namespace roz

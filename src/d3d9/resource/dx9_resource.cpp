@@ -27,10 +27,6 @@ constexpr u32 Translate(u32 code, u32 count) { return code < count ? code : 0; }
 Dx9Resource::Dx9Resource(HostDevice hostDevice, u32 resource, u32 sub)
     : hostResource(resource), subResource(sub), hostDevice_(hostDevice) {}
 
-Dx9Resource::~Dx9Resource() {
-  if (fencePair != nullptr) ROZ_LOG(kLogResource);
-}
-
 template <typename Value>
 Value Dx9Resource::Query(u32 query) const {
   Value value = {};
@@ -111,26 +107,15 @@ Result Dx9Resource::Unlock(VideoDevice* device) {
 
 // --- Work of the GPU
 
-Result Dx9Resource::EnsureFencePair(VideoDevice*) {
-  if (fencePair != nullptr) return kResultOk;
-  FencePair pair = {HostFence::Create(hostDevice_), HostFence::Create(hostDevice_)};
-  if (pair.first == nullptr || pair.second == nullptr) {
-    ROZ_LOG(kLogResource);
-    return kResultFailed;
-  }
-  fencePair = std::make_unique<FencePair>(std::move(pair));
-  return kResultOk;
-}
-
 void Dx9Resource::BeginAccess(VideoDevice* device) {
   if (isAccessOpen_) return;
-  device->GetWriter(kEngineMain)->context->WaitFirstFence(this);
+  device->GetWriter(kEngineMain)->context->WaitSecondFence(this);
   isAccessOpen_ = true;
 }
 
 void Dx9Resource::EndAccess(VideoDevice* device) {
   if (!isAccessOpen_) return;
-  device->GetWriter(kEngineMain)->context->SignalSecondFence(this);
+  device->GetWriter(kEngineMain)->context->SignalFirstFence(this);
   isAccessOpen_ = false;
 }
 
@@ -141,11 +126,6 @@ void Dx9Resource::NotifyAccess(VideoDevice* device, u32 flags) {
   const auto notify = GetHostCallbacks().notifyResourceAccess;
   if (notify != nullptr) notify(hostDevice_, &notice, &answer);
   VideoResource::NotifyAccess(device, flags);
-}
-
-void Dx9Resource::ReleaseMembers(VideoDevice* device) {
-  fencePair.reset();
-  VideoResource::ReleaseMembers(device);
 }
 
 // --- What only the host knows

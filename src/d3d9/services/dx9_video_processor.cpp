@@ -219,7 +219,7 @@ Result Dx9VideoProcessor::Draw(VideoDevice* device, const D3DDDIARG_VIDEOPROCESS
   const SampleDesc* const main = request.GetStream(request.mainIndex);
   times_.Mark(blt.samples[std::ranges::find(request.inputs, main) - request.inputs], request);
 
-  SurfaceUse use(device, &usedSurfaces_);
+  SurfaceUse use(device, target_, &usedSurfaces_);
   for (u32 i = 0; i < request.inputCount; ++i) use.Begin(request.inputs[i]->surface);
   device->shell->capEvents->SetStreamInfoDX9(device, request, target_);
   if (CapManager* const manager = device->GetCapManager()) {

@@ -24,10 +24,10 @@ bool DecodeBufferBatch::Begin(u32 count) {
   return true;
 }
 
-Result DecodeBufferBatch::Lock(VideoDevice* device, u32 index, const DecodeBufferView& buffer,
-                               u32 lockFlags) {
+// The application has just written them: nothing may be discarded.
+Result DecodeBufferBatch::Lock(VideoDevice* device, u32 index, const DecodeBufferView& buffer) {
   if (buffer.resource == nullptr) return kResultFailed;
-  const Result result = buffer.resource->Lock(device, lockFlags);
+  const Result result = buffer.resource->Lock(device, 0);
   if (result != kResultOk) return result;
   buffers_[index] = buffer;
   list_[index] = &buffers_[index];

@@ -13,7 +13,7 @@ namespace roz {
 class DecodeBufferBatch {
  public:
   bool Begin(u32 count);  // false: too many
-  Result Lock(VideoDevice* device, u32 index, const DecodeBufferView& buffer, u32 lockFlags);
+  Result Lock(VideoDevice* device, u32 index, const DecodeBufferView& buffer);
   DecodeBufferList GetList() const { return {count_, list_.get()}; }
   void End(VideoDevice* device);  // unlocks all
 

@@ -50,7 +50,6 @@ class ReadbackSet {
   bool IsRead() const { return !readTargets_.empty(); }
 
  private:
-  Result PrepareSurfaces(VideoDevice* device);
   u32 ChooseSlot();  // GetCount(): all are being read
 
   DecodeAuxBuffers copies_;

@@ -37,7 +37,6 @@ EncodeResourceEntry* EncodeResourceList::GetOwn(VideoDevice* device) {
   const Result result =
       device->CreateResource(&entry->resource, own_.width, own_.height, ResourceFormat::NV12, desc);
   if (result != kResultOk) return nullptr;
-  entry->resource->EnsureFencePair(device);  // several engines use it
   return entry.release();
 }
 

@@ -133,14 +133,14 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   WriteAddress(device, 0x4104, job.secondOutput);
   Write(device, 0x4040, 0, 0, 4);  // go
 
-  writer_.SetJobTagBit(kTagRegisterJob);
-  writer_.Flush();
-
   // Jobs and the main engine's work on the output may have to take turns.
   CommandWriter* const main = device->GetWriter(kEngineMain);
   const bool serializes = device->GetSettingValue(kSetting_HWKDX_Serialize) != 0 && main != nullptr;
   if (serializes) main->context->SignalSecondFence(job.output);
   writer_.context->WaitSecondFence(job.output);
+
+  writer_.SetJobTagBit(kTagRegisterJob);
+  writer_.Flush();
   writer_.FinishFrame(device);
   writer_.context->SignalFirstFence(job.output);
   if (serializes) main->context->WaitFirstFence(job.output);

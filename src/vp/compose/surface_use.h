@@ -9,18 +9,23 @@
 
 namespace roz {
 
-// The GPU reads surfaces of somebody else, who may touch them again only afterwards: what reads
-// them is handed over at the end.
+// The GPU draws a target from surfaces of somebody else, who may touch them all again only
+// afterwards: what uses them is handed over at the end.
 class SurfaceUse {
  public:
   // `list` is only memory that the caller keeps from frame to frame.
-  SurfaceUse(VideoDevice* device, std::vector<VideoResource*>* list)
-      : device_(device), writer_(*device->GetWriter(kEngineMain)), surfaces_(*list) {
+  SurfaceUse(VideoDevice* device, VideoResource* target, std::vector<VideoResource*>* list)
+      : device_(device),
+        writer_(*device->GetWriter(kEngineMain)),
+        target_(target),
+        surfaces_(*list) {
     surfaces_.clear();
+    writer_.context->WaitSecondFence(target);
   }
   ~SurfaceUse() {
     writer_.FinishFrame(device_);
     for (VideoResource* const surface : surfaces_) writer_.context->SignalSecondFence(surface);
+    writer_.context->SignalFirstFence(target_);
   }
   SurfaceUse(const SurfaceUse&) = delete;
   SurfaceUse& operator=(const SurfaceUse&) = delete;
@@ -34,6 +39,7 @@ class SurfaceUse {
  private:
   VideoDevice* const device_;
   CommandWriter& writer_;
+  VideoResource* const target_;
   std::vector<VideoResource*>& surfaces_;
 };
 

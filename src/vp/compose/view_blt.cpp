@@ -99,7 +99,7 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
                                                                       layers, kPcomSubVideo);
   ChooseConversion(device, main);
   ChooseConversion(device, sub);
-  SurfaceUse use(device, &usedSurfaces_);
+  SurfaceUse use(device, to, &usedSurfaces_);
   if (main != nullptr) use.Begin(main->surface);
   if (sub != nullptr) use.Begin(sub->surface);
 

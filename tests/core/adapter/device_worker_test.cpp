@@ -76,6 +76,18 @@ TEST_F(Worker, HandlesPowerChangesOnAThreadOfTheLibrary) {
   EXPECT_EQ(questionsHere, 0u);
 }
 
+TEST_F(Worker, KeepsTheHostsPowerPolicyWhereTheSystemKnowsNone) {
+  constexpr u32 kSaving = 1, kQuality = 3;
+  const u32 event[7] = {0, 0, 0, 0, kSaving};
+  worker->DispatchEvent(host.device, kHostEventPowerPolicy, event);
+  PowerServices& power = *host.shell->listener->power;
+  power.Broadcast(host.device);  // as for each new device
+  EXPECT_EQ(worker->GetEngineStateWord(), kSaving);
+  power.state.videoPlaybackMode = kQuality;
+  power.Broadcast(host.device);
+  EXPECT_EQ(worker->GetEngineStateWord(), kQuality);
+}
+
 TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   host.shell->settings->values[kSetting_EnableVistaQueuedEvents] = 1;
   host.shell->capEvents->AddVideoProcessor();

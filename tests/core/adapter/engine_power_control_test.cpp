@@ -11,6 +11,7 @@
 #include "gpu/family/gpu.h"
 #include "standin/machine.h"
 #include "tests/core/adapter/adapter_test.h"
+#include "tests/platform/process_trials.h"
 
 namespace roz {
 namespace {
@@ -269,6 +270,11 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
       GetStateChanges(),
       (std::vector<Values>{{1, 0x10001}, {1, 0x10002}, {0, 0x10001}, {1, 0x18003}, {0, 0x10002}}));
   shell.listener->queues->Shutdown();
+
+  ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
+  const NoMoreThreads limit;
+  EXPECT_EQ(power.RequestState(&device, 0x18004, 0, false), 1u);
+  EXPECT_EQ(power.GetState(), 0x18004u) << "at once where no thread can later";
 }
 
 TEST_F(AdapterTest, TellsWhatTheDriverKeepsForAState) {

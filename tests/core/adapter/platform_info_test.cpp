@@ -320,7 +320,8 @@ TEST_F(ManyDisplays, HaveTheSizeThatTheSystemKnows) {
   platform.usesDisplayEnumeration = true;
   EXPECT_EQ(platform.GetDisplayResolution(0, &width, &height), 1u);
   EXPECT_EQ(width, 1920u);
-  EXPECT_EQ(platform.GetDisplayResolution(5, &width, &height), 0u);
+  EXPECT_EQ(platform.GetDisplayResolution(5, &width, &height), 1u) << "the driver knows it";
+  EXPECT_EQ(width, 1000u);
 }
 
 TEST_F(PlatformInfoTest, TellsUnderlaySupport) {

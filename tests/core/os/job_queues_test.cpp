@@ -10,6 +10,7 @@
 
 #include "core/os/os_event.h"
 #include "core/os/os_thread.h"
+#include "tests/platform/process_trials.h"
 
 namespace roz {
 namespace {
@@ -190,6 +191,39 @@ TEST_F(JobQueues, MovedJobsRunInTheOtherQueue) {
   EXPECT_LT(all.find('1'), all.find('2'));
   std::sort(all.begin(), all.end());
   EXPECT_EQ(all, "12b") << "before the move: " << before;
+}
+
+TEST_F(JobQueues, WhoeverWaitsRunsTheJobsWhereNoThreadCan) {
+  const NoMoreThreads limit;
+  EXPECT_FALSE(Post(kQueueEnginePower, &deviceA, "never")) << "nobody may wait for it";
+  for (const JobQueueId id : {kQueueHostEvents, kQueueCapEvents}) {
+    ran.clear();
+    for (const char* name : {"1", "2"}) {
+      EXPECT_TRUE(Post(id, &deviceA, "a"));
+      EXPECT_TRUE(Post(id, &deviceB, name));
+    }
+    queues.RunMatchingNow(id, &deviceB);
+    EXPECT_EQ(GetRan(), "12");
+    queues.StartAndSignal(id);
+    queues.WaitDrained(id);
+    EXPECT_EQ(GetRan(), "12aa");
+  }
+}
+
+// The new process has neither the threads nor the jobs that ran on them.
+TEST_F(JobQueues, GoOnInAForkedProcess) {
+  PostBlocker(kQueueTraceDumps, &deviceA);
+  EXPECT_EQ(RunForked([this] {
+              queues.Pause(kQueueTraceDumps);
+              queues.Resume(kQueueTraceDumps);
+              Post(kQueueTraceDumps, &deviceA, "x");
+              queues.WaitDrained(kQueueTraceDumps);
+              queues.RemoveJobs(kQueueTraceDumps, &deviceA, false);
+              queues.Shutdown();
+              return GetRan() == "x" ? 0 : 1;
+            }),
+            0);
+  release.Set();
 }
 
 TEST_F(JobQueues, ShutdownDropsWhatHasNotRun) {

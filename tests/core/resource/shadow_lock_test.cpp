@@ -44,10 +44,11 @@ TEST_F(ShadowLock, LastUnlockCopiesBack) {
   EXPECT_EQ(resource->UnlockThroughShadow(&device), kResultFailed);
   EXPECT_FALSE(resource->IsHeldByCpu());
 
-  ASSERT_EQ(device.fences.size(), 4u);  // around each copy
-  EXPECT_EQ(device.fences[2].kind, FenceEvent::kWaitFirst);
-  EXPECT_EQ(device.fences[3].kind, FenceEvent::kSignalSecond);
-  EXPECT_EQ(device.fences[3].resource, resource);
+  ASSERT_EQ(device.fences.size(), 8u);  // around each copy
+  EXPECT_EQ(device.fences.front().kind, FenceEvent::kWaitFirst);
+  EXPECT_EQ(device.fences.front().resource, resource);
+  EXPECT_EQ(device.fences.back().kind, FenceEvent::kSignalFirst);
+  EXPECT_EQ(device.fences.back().resource, resource);
 }
 
 TEST_F(ShadowLock, ProtectedPicturesStayWithTheGpu) {

@@ -88,8 +88,7 @@ TEST(Dx11Decoder, IncompletePicturesAreBlack) {
   Dx11Player& player = decoding.player;
   ASSERT_TRUE(player.Open());
   ASSERT_TRUE(player.Play(1));
-  const u8* const luma = host.GetPixels(player.target);
-  EXPECT_NE(*luma, 0);
+  EXPECT_NE(*host.GetPixels(player.target), 0);
 
   const DecoderBeginFrame11 begin = {.view = &player.view};
   void* const beginWithHistograms = host.functions.laterFunctionsB[2];
@@ -97,10 +96,11 @@ TEST(Dx11Decoder, IncompletePicturesAreBlack) {
   const DecoderBuffer11 parameters[] = {player.buffers[0], {.type = 7}};
   ASSERT_EQ(host.CallVideo(13, &player.decoder, 2u, parameters), kHrOk) << "one is absent";
   host.CallVideo(12, &player.decoder);
+  const u8* const luma = host.GetPixels(player.target);
   EXPECT_EQ(luma[0], 0);
   EXPECT_EQ(luma[host.GetPicture(player.target).planes[1].offset], 0x80);
   EXPECT_TRUE(player.Play(1));
-  EXPECT_NE(*luma, 0);
+  EXPECT_NE(*host.GetPixels(player.target), 0);
 }
 
 TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {

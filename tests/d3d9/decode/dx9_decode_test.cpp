@@ -245,6 +245,7 @@ TEST(Dx9Decoder, JpegImagesHaveAnEngineOfTheirOwn) {
                 kHrOk);
       EXPECT_EQ(player.End(), kHrOk);
     }
+    host.engines.FinishAll();
     EXPECT_EQ(jpegSubmissions, isDirect ? 2u : 0u);
     EXPECT_EQ(player.block.pictureCount, isDirect ? 0u : 2u);
     EXPECT_EQ(host.Call(70, first), kHrOk);
@@ -378,18 +379,13 @@ TEST(Dx9Decoder, AllocatesNothingForAPicture) {
     ASSERT_TRUE(player.Open());
     for (u32 i = 0; i < 40; ++i) ASSERT_TRUE(player.Play(u8(i)));
 
-    // The stand-ins allocate as they like; for this one picture they have nothing to do.
-    const DecodeFamilyTraits& traits = decoding.host.shell->familyCaps->traits;
-    decoding.host.keepsSubmissions = false;
-    u32 submissions = 0;
-    decoding.host.gpu.SetHandler(traits.GetDecodeEngine(),
-                                 [&](std::span<const u32>) { ++submissions; });
-    const u32 before = allocationCount;
+    HostCost& cost = decoding.host.cost;  // the stand-ins allocate as they like
+    cost.countAllocations = [] { return u32(allocationCount); };
+    const u32 before = allocationCount - cost.allocations, submissions = cost.submissions;
     const HResult results[] = {player.Begin(), player.Execute(player.buffers), player.End()};
-    EXPECT_EQ(allocationCount, before);
+    EXPECT_EQ(allocationCount - cost.allocations, before);
     for (const HResult result : results) EXPECT_EQ(result, kHrOk);
-    EXPECT_EQ(submissions, 1u);
-    decoding.host.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(player.block));
+    EXPECT_EQ(cost.submissions, submissions + 1);
   }
 }
 

@@ -171,7 +171,7 @@ TEST_F(OverlayTest, FieldsAndASecondPlane) {
     const ClassicSettingsBlock settings = {.settingsWord2 = secondPlane};
     host_.library.notifyHostEvent(host_.device, kSettingsEvent, &settings);
   };
-  u32 objects[2];
+  u32 objects[3];
   for (u32& count : objects) {
     host_.driver.requests.clear();
     choose(1);
@@ -189,7 +189,7 @@ TEST_F(OverlayTest, FieldsAndASecondPlane) {
     EXPECT_EQ(GetStates(), (std::vector<u32>{1, 2, 4, 2, 4}));
     count = host_.CountObjects();
   }
-  EXPECT_EQ(objects[0], objects[1]);
+  EXPECT_EQ(objects[1], objects[2]);  // the first one fills the caches
   Close();
 }
 

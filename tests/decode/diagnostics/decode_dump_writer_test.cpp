@@ -182,7 +182,7 @@ TEST_F(DecodeDumpWriterTest, Pictures) {
     writer_.DumpDecodedPicture(&device_, picture, isReadable);
     EXPECT_EQ(ReadFile(isReadable ? "streamname.6x4.NV12.1.yuv" : "streamname.6x4.NV12.0.yuv"),
               expected);
-    EXPECT_EQ(device_.fences.size(), isReadable ? 0u : 2u);
+    EXPECT_EQ(device_.fences.size(), isReadable ? 0u : 4u);
   }
 
   SetLogLevels("000002");

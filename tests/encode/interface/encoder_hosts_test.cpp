@@ -84,6 +84,10 @@ struct Application {
     EXPECT_EQ(Run(interface.submit, {At(&id)}), kEncodeOk);
     return id;
   }
+  void AnswerOldest() {
+    road->FinishWork();
+    block->AnswerOldest();
+  }
   // Reads one whole picture; 0: it isn't there.
   u32 ReadPicture() {
     XepTypedValue id, isLast;
@@ -119,6 +123,7 @@ TEST(EncoderHosts, SessionsRunOnBothApis) {
       for (u32 i = 0; i < 3; ++i) {
         const u32 id = application.Submit();
         if (interface.firstOutput == 0) continue;
+        application.road->FinishWork();
         EXPECT_EQ(application.ReadPicture(), id);
       }
       EXPECT_EQ(application.SetState(0), kEncodeOk);
@@ -134,11 +139,11 @@ TEST(EncoderHosts, ApplicationsHearOfAPictureWhenItsOutputIsThere) {
     Application application(interface, false);
     application.block->answersAtOnce = false;
     ASSERT_TRUE(application.Start(true));
-    application.block->AnswerOldest();  // the start
+    application.AnswerOldest();  // the start
     for (u32 count = 1; count <= 5; ++count) {
       const u32 id = application.Submit();
       EXPECT_FALSE(application.WaitUntilDone(count, 5));
-      application.block->AnswerOldest();
+      application.AnswerOldest();
       ASSERT_TRUE(application.WaitUntilDone(count, 10'000));
       EXPECT_EQ(application.ReadPicture(), id);
     }
@@ -206,6 +211,7 @@ TEST(EncoderHosts, ChangedSettingsDoNoHarm) {
 
         ASSERT_TRUE(application.Start(false));
         const u32 id = application.Submit();
+        application.road->FinishWork();
         if (interface.firstOutput != 0) {
           ASSERT_EQ(application.ReadPicture(), id);
         }

@@ -27,6 +27,7 @@ class EncoderRoad {
   virtual FakeGpu& GetGpu() = 0;
   virtual VideoDevice* GetDevice() = 0;
   virtual GpuMemory& GetMemory() = 0;
+  virtual void FinishWork() = 0;  // of all engines
   virtual i32 CountLeftovers() const = 0;
 };
 
@@ -61,6 +62,7 @@ class EncoderRoad9 : public EncoderRoad {
   FakeGpu& GetGpu() override { return host_.gpu; }
   VideoDevice* GetDevice() override { return host_.device; }
   GpuMemory& GetMemory() override { return host_.memory; }
+  void FinishWork() override { host_.engines.FinishAll(); }
   i32 CountLeftovers() const override { return i32(host_.CountObjects()); }
 
  private:
@@ -98,6 +100,7 @@ class EncoderRoad11 : public EncoderRoad {
   FakeGpu& GetGpu() override { return host_.gpu; }
   VideoDevice* GetDevice() override { return host_.device; }
   GpuMemory& GetMemory() override { return host_.memory; }
+  void FinishWork() override { host_.engines.FinishAll(); }
   i32 CountLeftovers() const override { return i32(host_.CountObjects()) + host_.openAccessCount; }
 
  private:

@@ -97,10 +97,12 @@ TEST(KexHosts, SessionsRunOnBothApis) {
         ASSERT_EQ(application.Create(kind), kEncodeOk);
         if (kind == kDisplay) {
           ASSERT_EQ(application.Run(54), kEncodeOk);
+          application.road->FinishWork();
           application.firmware.EncodeDisplay();
         } else {
           ASSERT_EQ(application.Encode(), kEncodeOk);
         }
+        application.road->FinishWork();
         EXPECT_EQ(application.CountOutputs(kind), 1u);
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
@@ -151,6 +153,7 @@ TEST(KexHosts, ChangedSettingsDoNoHarm) {
         }
         ASSERT_EQ(application.Create(kind), kEncodeOk);
         ASSERT_EQ(application.Encode(), kEncodeOk);
+        application.road->FinishWork();
         ASSERT_EQ(application.CountOutputs(kind), 1u);
         ASSERT_EQ(application.Destroy(kind), kEncodeOk);
       }

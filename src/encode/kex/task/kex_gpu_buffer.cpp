@@ -71,7 +71,6 @@ Result KexSubmitBatch::Create(VideoDevice* device, bool protectedContent, VideoR
     return kResultFailed;
   }
   shelf.all[shelf.count++] = surface;
-  surface->EnsureFencePair(device);
   if (device->surfaceBlitter != nullptr) device->surfaceBlitter->ColorFill(device, surface, 0);
   FinishWork(device);
   *out = surface;

@@ -1,0 +1,20 @@
+#include "core/device/ordered_copy.h"
+
+#include "core/device/video_device.h"
+#include "gpu/commands/command_writer.h"
+
+namespace roz {
+
+OrderedCopy::OrderedCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull)
+    : device_(device), writer_(*device->GetWriter(kEngineMain)), to_(to), from_(fromOrNull) {
+  writer_.context->WaitFirstFence(from_);
+  writer_.context->WaitSecondFence(to_);
+}
+
+OrderedCopy::~OrderedCopy() {
+  writer_.FinishFrame(device_);
+  writer_.context->SignalSecondFence(from_);
+  writer_.context->SignalFirstFence(to_);
+}
+
+}  // namespace roz

@@ -1,0 +1,202 @@
+#include "standin/engine_queues.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace roz {
+namespace {
+
+constexpr u32 kLongestQueue = 16;  // so many pieces an engine may be behind
+
+std::mutex complaintsMutex;
+std::string complaints;
+
+std::recursive_mutex liveMutex;
+std::vector<EngineQueues*> live;
+
+}  // namespace
+
+EngineQueues::EngineQueues(GpuMemory& memory, FakeGpu& gpu, Order order)
+    : order(order), memory_(memory), gpu_(gpu) {
+  const std::lock_guard lock(liveMutex);
+  live.push_back(this);
+}
+
+EngineQueues::~EngineQueues() {
+  const std::lock_guard lock(liveMutex);
+  std::erase(live, this);
+}
+
+void EngineQueues::LetAllGoOn() {
+  const std::lock_guard lock(liveMutex);
+  for (EngineQueues* const queues : live) queues->GoOn();
+}
+
+void EngineQueues::Complain(const std::string& complaint) {
+  const std::lock_guard lock(complaintsMutex);
+  complaints += complaint + "\n";
+}
+
+std::string EngineQueues::TakeComplaints() {
+  const std::lock_guard lock(complaintsMutex);
+  return std::exchange(complaints, {});
+}
+
+bool EngineQueues::Item::Uses(u32 allocation) const {
+  return std::ranges::find(allocations, allocation) != allocations.end();
+}
+
+// --- What the library sends
+
+void EngineQueues::OpenContext(u32 context) {
+  const std::lock_guard lock(mutex_);
+  queues_[context] = {};
+}
+
+void EngineQueues::CloseContext(u32 context) {
+  const std::lock_guard lock(mutex_);
+  const auto found = queues_.find(context);
+  if (found == queues_.end()) return;
+  RunThrough(context, lastNumber_);
+  queues_.erase(found);
+}
+
+void EngineQueues::Push(u32 context, Item item) {
+  const std::lock_guard lock(mutex_);
+  const auto found = queues_.find(context);
+  if (found == queues_.end()) {
+    return Complain("a call names context " + std::to_string(context) + ", which is gone");
+  }
+  item.number = ++lastNumber_;
+  found->second.push_back(std::move(item));
+  std::vector<u32> waiting;
+  while (found->second.size() > kLongestQueue && Step(context, &waiting)) waiting.clear();
+}
+
+void EngineQueues::Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+                          std::span<const AddressPatch> patches, std::vector<u32> allocations) {
+  MovedWords moved = MoveAllocations(memory_, words, patches);
+  memory_.KeepAt(space, &moved.memory);
+  Push(context, {.allocations = std::move(allocations),
+                 .run = [=, this, moved = std::move(moved)] { gpu_.Run(engineKind, moved); }});
+}
+
+void EngineQueues::AddCopy(u32 context, std::vector<u32> allocations, std::function<void()> copy) {
+  GpuMemory::NamedMemory named;
+  for (const u32 allocation : allocations) memory_.Keep(allocation, &named);
+  Push(context, {.allocations = std::move(allocations),
+                 .run = [this, named = std::move(named), copy = std::move(copy)] {
+                   memory_.SetRunning(&named);
+                   copy();
+                   memory_.SetRunning(nullptr);
+                 }});
+}
+
+void EngineQueues::SignalFence(u32 context, u32 fence) {
+  Push(context, {.kind = Item::kSignalFence, .object = fence});
+}
+
+void EngineQueues::WaitFence(u32 context, u32 fence) {
+  Push(context, {.kind = Item::kWaitFence, .object = fence});
+}
+
+void EngineQueues::SignalValue(u32 context, u32 object, u32 value) {
+  Push(context, {.kind = Item::kSignalValue, .object = object, .value = value});
+}
+
+// --- Who waits
+
+bool EngineQueues::IsBusy(u32 allocation) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(queues_, [=](const auto& entry) {
+    return std::ranges::any_of(entry.second,
+                               [=](const Item& item) { return item.Uses(allocation); });
+  });
+}
+
+void EngineQueues::Finish(u32 allocation) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : queues_) {
+    const auto last = std::find_if(queue.rbegin(), queue.rend(),
+                                   [=](const Item& item) { return item.Uses(allocation); });
+    if (last != queue.rend()) RunThrough(context, last->number);
+  }
+}
+
+void EngineQueues::FinishAll() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : queues_) RunThrough(context, lastNumber_);
+}
+
+void EngineQueues::WaitValue(u32 object, u32 value) {
+  const std::lock_guard lock(mutex_);
+  if (values_[object] >= value) return;
+  for (const auto& [context, queue] : queues_) {
+    const auto signal = std::ranges::find_if(queue, [=](const Item& item) {
+      return item.kind == Item::kSignalValue && item.object == object && item.value >= value;
+    });
+    if (signal != queue.end()) return RunThrough(context, signal->number);
+  }
+  Complain("somebody waits for ever: nobody signals value " + std::to_string(value));
+}
+
+void EngineQueues::GoOn() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : queues_) {
+    std::vector<u32> waiting;
+    while (!queue.empty() && Step(context, &waiting)) waiting.clear();
+  }
+}
+
+// --- Running
+
+void EngineQueues::RunThrough(u32 context, u64 number) {
+  const Queue& queue = queues_[context];
+  while (!queue.empty() && queue.front().number <= number) {
+    std::vector<u32> waiting;
+    if (Step(context, &waiting)) continue;
+    std::string names;
+    for (const u32 one : waiting) names += " " + std::to_string(one);
+    Complain("these contexts wait for each other for ever:" + names);
+    ++signals_[queue.front().object];
+  }
+}
+
+bool EngineQueues::IsBlockedBy(const Item& blocked, const Item& other) const {
+  if (blocked.kind == Item::kWaitFence) {
+    return other.kind == Item::kSignalFence && other.object == blocked.object;
+  }
+  return other.number < blocked.number &&
+         std::ranges::any_of(blocked.allocations, [&](u32 one) { return other.Uses(one); });
+}
+
+bool EngineQueues::StepOthers(const Item& blocked, std::vector<u32>* waiting) {
+  for (const auto& [context, queue] : queues_) {
+    const bool helps =
+        std::ranges::any_of(queue, [&](const Item& item) { return IsBlockedBy(blocked, item); });
+    if (helps && Step(context, waiting)) return true;
+  }
+  return false;
+}
+
+bool EngineQueues::Step(u32 context, std::vector<u32>* waiting) {
+  if (std::ranges::find(*waiting, context) != waiting->end()) return false;
+  waiting->push_back(context);
+  Queue& queue = queues_[context];
+  const Item& first = queue.front();
+  if (first.kind == Item::kWaitFence) {
+    if (signals_[first.object] == 0) return StepOthers(first, waiting);
+    --signals_[first.object];
+  } else if (first.kind == Item::kSignalFence) {
+    ++signals_[first.object];
+  } else if (first.kind == Item::kSignalValue) {
+    values_[first.object] = first.value;
+  } else {
+    if (order == Order::ByAllocations && StepOthers(first, waiting)) return true;
+    first.run();
+  }
+  queue.pop_front();
+  return true;
+}
+
+}  // namespace roz

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/types.h"
+#include "standin/gpu.h"
+
+namespace roz {
+
+// The engines of a GPU as its hosts see them. Each context has a queue that runs in order, but late
+// and out of step with the others: work waits until somebody needs what it does, and then only
+// what that depends on runs before it. While a thread sleeps, all of them go on. Nothing here
+// depends on time.
+//
+// Fences are counting semaphores: a wait in a queue consumes one signal and stops the queue until
+// there is one. Synchronisation objects hold the last value that a queue has signalled, at first 0.
+class EngineQueues {
+ public:
+  // How else the host orders its queues: by the memory that submissions name, or not at all.
+  enum class Order { ByAllocations, ByFencesOnly };
+  EngineQueues(GpuMemory& memory, FakeGpu& gpu, Order order);
+  ~EngineQueues();
+  EngineQueues(const EngineQueues&) = delete;
+
+  Order order;
+
+  void OpenContext(u32 context);
+  void CloseContext(u32 context);  // its work is done then
+
+  // Commands that use these allocations; `space` is where they lie.
+  void Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+              std::span<const AddressPatch>, std::vector<u32> allocations);
+  // The host's own copies, on the context's engine.
+  void AddCopy(u32 context, std::vector<u32> allocations, std::function<void()> copy);
+  void SignalFence(u32 context, u32 fence);
+  void WaitFence(u32 context, u32 fence);
+  void SignalValue(u32 context, u32 object, u32 value);
+
+  // Somebody waits for it.
+  void Finish(u32 allocation);
+  void FinishAll();
+  void WaitValue(u32 object, u32 value);  // or a higher one
+
+  bool IsBusy(u32 allocation) const;
+  static void LetAllGoOn();  // all engines of the process, as far as they can
+
+  // What no host could go on with, of all hosts of the process; the test that caused it fails.
+  // Queues that wait for each other for ever are among it; then one of them just goes on.
+  static std::string TakeComplaints();
+
+ private:
+  struct Item {
+    enum Kind { kWork, kSignalFence, kWaitFence, kSignalValue } kind = kWork;
+    u32 object = 0, value = 0;
+    std::vector<u32> allocations;
+    std::function<void()> run;
+    u64 number = 0;  // in the order in which they came
+
+    bool Uses(u32 allocation) const;
+  };
+  using Queue = std::deque<Item>;
+
+  static void Complain(const std::string&);
+
+  GpuMemory& memory_;
+  FakeGpu& gpu_;
+
+  void Push(u32 context, Item);
+  void GoOn();
+  void RunThrough(u32 context, u64 number);
+  // Runs the first item of the queue, or of one that it waits for. False: they wait in a circle.
+  bool Step(u32 context, std::vector<u32>* waiting);
+  bool StepOthers(const Item& blocked, std::vector<u32>* waiting);
+  bool IsBlockedBy(const Item& blocked, const Item& other) const;
+
+  mutable std::recursive_mutex mutex_;
+  std::map<u32, Queue> queues_;
+  std::map<u32, u32> signals_;  // of fences, not consumed yet
+  std::map<u32, u32> values_;   // of synchronisation objects
+  u64 lastNumber_ = 0;
+};
+
+}  // namespace roz
