@@ -175,6 +175,7 @@ KnvMemObject* KnvCreateBuffer(KnvContext* context, u64 flags, u32 bytes, const v
   buffer->flags = flags;
   buffer->byteSize = bytes;
   if (KnvAddPlanesFromSurface(buffer, resource) != kKnvSuccess ||
+      buffer->GetPlaneSurface(0)->GetSize() < bytes ||  // sizes are counted in 32 bits
       (copiesIn && KnvBufferHostTransfer(buffer, nullptr, hostPointer, 0, bytes) != kResultOk)) {
     return Abandon(buffer, error, kKnvOutOfResources);
   }

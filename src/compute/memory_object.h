@@ -48,7 +48,8 @@ class KnvMemObject : public KnvObject {
   Result LockForHost(u32 lockFlags, bool copyIn);
   Result UnlockForHost();
   SurfaceBase* GetHostSurface(u32 plane) const;
-  Result CopyToStaging();  // both do nothing without a copy
+  u8* GetHostBytes(u32 offset, u32 bytes) const;  // null if a copy hasn't so many
+  Result CopyToStaging();                         // both do nothing without a copy
   Result CopyFromStaging();
 
   // An application has the memory mapped; each map holds a lock. While somebody writes there, the

@@ -204,7 +204,10 @@ TEST_F(KernelArguments, ChooseTheWorkGroups) {
                         {4, {1, 1, 1, 1}, {}, kKnvInvalidWorkDimension, {}},
                         {2, {8, 0}, {}, kKnvInvalidGlobalSize, {}},
                         {2, {8, 8}, {8, 0}, kKnvInvalidWorkGroupSize, {}},
-                        {2, {8, 9}, {8, 8}, kKnvInvalidWorkGroupSize, {}}};
+                        {2, {8, 9}, {8, 8}, kKnvInvalidWorkGroupSize, {}},
+                        {2, {256, 256}, {16, 16}, 0, {16, 16, 1}},
+                        {2, {256, 256}, {32, 16}, kKnvInvalidWorkGroupSize, {}},
+                        {2, {65536, 65536}, {65536, 65536}, kKnvInvalidWorkGroupSize, {}}};
   Make("");
   for (const Case& test : cases) {
     SCOPED_TRACE(&test - cases);

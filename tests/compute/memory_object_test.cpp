@@ -120,18 +120,17 @@ TEST_F(KnvImage, FitsItsSurfaceInEveryFormat) {
 TEST_F(KnvImage, RefusesWhatItCannotBe) {
   const KnvImageFormat rgba = {kKnvOrderRGBA, kKnvUnorm8}, snorm16 = {kKnvOrderRGBA, kKnvSnorm16};
   const KnvImageDesc good = {.type = kKnvImage2D, .width = 4, .height = 4};
-  KnvImageDesc array = good, solid = good;
+  KnvImageDesc array = good, solid = good, high = good;
   array.arraySize = 2;
+  high.height = 0xFFFFFFFF;
   solid.type = 0x10F2;
   const struct {
     const KnvImageFormat* format;
     const KnvImageDesc* desc;
     i32 error;
-  } cases[] = {{nullptr, &good, kKnvInvalidValue},
-               {&rgba, nullptr, kKnvInvalidValue},
-               {&rgba, &array, kKnvInvalidImageDesc},
-               {&rgba, &solid, kKnvInvalidImageDesc},
-               {&snorm16, &good, kKnvFormatNotSupported}};
+  } cases[] = {{nullptr, &good, kKnvInvalidValue},    {&rgba, nullptr, kKnvInvalidValue},
+               {&rgba, &array, kKnvInvalidImageDesc}, {&rgba, &solid, kKnvInvalidImageDesc},
+               {&rgba, &high, kKnvInvalidImageDesc},  {&snorm16, &good, kKnvFormatNotSupported}};
   for (const auto& test : cases) {
     i32 error = 0;
     EXPECT_EQ(KnvCreateImage(context, 0, test.format, test.desc, 0, nullptr, &error), nullptr);
