@@ -32,6 +32,12 @@ void MoveAddress(GpuMemory& memory, std::span<const u32> words, const AddressPat
 
 }  // namespace
 
+bool IsWritingPatch(u32 type) {
+  constexpr u32 kTarget = 1, kTransferTarget = 20, kEndOfPipe = 63, kWriteData = 65, kDecoder = 88;
+  return type == kTarget || type == kTransferTarget || type == kEndOfPipe || type == kWriteData ||
+         type == kDecoder;
+}
+
 MovedWords MoveAllocations(GpuMemory& memory, std::span<const u32> words,
                            std::span<const AddressPatch> patches) {
   MovedWords moved = {.words = {words.begin(), words.end()}};

@@ -11,6 +11,9 @@ namespace roz {
 // it must stay there.
 inline constexpr u32 kPatchInUse = 149;
 
+// Whether the commands write there, by the type of the patch.
+bool IsWritingPatch(u32 type);
+
 // What the library says of one or two words of a submission: the GPU address of an allocation, or
 // of a part of it, stands there.
 struct AddressPatch {

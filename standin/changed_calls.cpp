@@ -57,6 +57,7 @@ HResult ChangedCalls::Run(u32 entry, std::span<void* const> arguments,
     std::ranges::copy(kept_.back().second, kept_.back().first);
     kept_.pop_back();
   }
+  MayReplace();
   return result;
 }
 
@@ -110,6 +111,10 @@ u32 ChangedCalls::MakeNumber(u32 old) {
     default:
       return Below(256);
   }
+}
+
+void ChangedCalls::MayReplace() {
+  if (replace != nullptr && IsChosen("life of a surface")) replace(Below(1u << 16));
 }
 
 u32 ChangedCalls::Change(const char* name, u32 number) {

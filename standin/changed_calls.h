@@ -58,6 +58,11 @@ class ChangedCalls {
   u32 Change(const char* name, u32 number);
   void ChangeContent(std::span<u8> bytes);  // of a buffer
 
+  // Some applications destroy what they have handed over. This one may do so after each of its
+  // calls; it gets a number that tells what goes.
+  std::function<void(u32 which)> replace;
+  void MayReplace();
+
   std::vector<u32> resources;  // handles or pointers that the application has
   std::vector<Guid> guids;
   std::string changes;  // since Start, to be read

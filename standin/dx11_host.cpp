@@ -175,6 +175,7 @@ void Dx11Host::RemoveResource(u32 handle) {
   const Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  engines.Forget(handle);
   CallDevice(2, resource.wrapper);
   for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);
   resources_.Erase(handle);
@@ -326,7 +327,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
     const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
     if (host.Fails() || to == nullptr || from == nullptr || !to->IsOfKind(*from)) return 1;
-    host.engines.AddCopy(kMainContext, {block->toResource, block->fromResource},
+    host.engines.AddCopy(kMainContext, {{block->toResource, true}, {block->fromResource}},
                          [&host, to = *to, from = *from, toRect = ToRectangle(*block->toBox),
                           fromRect = ToRectangle(*block->fromBox)] {
                            CopyPicture(host.memory, to, toRect, from, fromRect);
@@ -340,7 +341,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const u32 color = PackColor(block->color);
     const u64 packed[3] = {color};
     const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
-    host.engines.AddCopy(kMainContext, {block->hostResource},
+    host.engines.AddCopy(kMainContext, {{block->hostResource, true}},
                          [=, &host, picture = *picture, rect = ToRectangle(*block->box)] {
                            FillPicture(host.memory, picture, rect,
                                        picture.planeCount == 1 ? packed : planar);
@@ -414,8 +415,8 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     owner.usedWords += words;
     host.cost.Commit(&owner.use, words);
     if (host.keepsRecords) host.submissions.push_back({owner.node, {first, first + words}});
-    host.engines.Submit(context, GetEngineKind(owner.node), {first, words}, owner.space,
-                        owner.patches, std::exchange(owner.allocations, {}));
+    host.engines.Commit(context, GetEngineKind(owner.node), {first, words}, owner.space,
+                        owner.patches, std::exchange(owner.uses, {}));
     owner.hasWork = true;
     owner.patches.clear();
     return 0;
@@ -424,9 +425,10 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     Context& owner = host.contexts_[context];
     host.cost.Return(&owner.use);
+    host.engines.Send(context);
     owner.usedWords = 0;
     owner.patches.clear();
-    owner.allocations.clear();
+    owner.uses.clear();
     return 0;
   };
   callbacks.addPatch = [](HostDevice11 hd, const HostPatch11* patch) -> u32 {
@@ -434,7 +436,8 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
     Resource* const resource = host.resources_.Find(patch->allocation);
     if (resource != nullptr) resource->lastFrame = host.cost.frame;
     if (patch->allocation != 0) {
-      host.contexts_[patch->hostContext].allocations.push_back(patch->allocation);
+      host.contexts_[patch->hostContext].uses.push_back(
+          {patch->allocation, IsWritingPatch(patch->lowType)});
     }
     const bool staysInPlace = patch->lowType == kPatchInUse;
     const bool isMarker = patch->isPair == 0 && patch->flag != 0;

@@ -122,7 +122,7 @@ class Dx11Host {
     u32 usedWords = 0;
     SpaceUse use;
     std::vector<AddressPatch> patches;  // of words that are not committed yet
-    std::vector<u32> allocations;       // that they use
+    std::vector<MemoryUse> uses;        // by them
     bool hasWork = false;               // that may still need the space
   };
 

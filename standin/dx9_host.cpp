@@ -155,6 +155,7 @@ void Dx9Host::DestroyResource(u32 handle) {
   const Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  engines.Forget(handle);
   if (resource.wrapper != nullptr) library.destroyResource(device, resource.wrapper);
   resources_.Erase(handle);
   memory.Free(resource.picture.gpuAddress);
@@ -207,11 +208,11 @@ u32 Dx9Host::GetEngineKind(u32 engineCode) const {
 
 // --- What the library calls
 
-void Dx9Host::NoteUse(Context& context, u32 allocation) {
+void Dx9Host::NoteUse(Context& context, u32 allocation, u32 patchType) {
   Resource* const resource = resources_.Find(allocation);
   if (resource == nullptr) return;
   resource->lastFrame = cost.frame;
-  context.allocations.push_back(allocation);
+  context.uses.push_back({allocation, IsWritingPatch(patchType)});
 }
 
 void Dx9Host::CountCallbacks() {
@@ -275,9 +276,10 @@ void Dx9Host::FillCallbacks() {
     const u32 color = request->color;
     const u64 packed[3] = {color};
     const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
-    host.engines.AddCopy(0, {request->hostResource}, [=, &host, rect = ToRectangle(request->rect)] {
-      FillPicture(host.memory, picture, rect, picture.planeCount == 1 ? packed : planar);
-    });
+    host.engines.AddCopy(
+        0, {{request->hostResource, true}}, [=, &host, rect = ToRectangle(request->rect)] {
+          FillPicture(host.memory, picture, rect, picture.planeCount == 1 ? packed : planar);
+        });
     return 1;
   };
   callbacks.blt = [](HostDevice hd, const HostBltRequest* request) -> u32 {
@@ -293,7 +295,7 @@ void Dx9Host::FillCallbacks() {
     const HostPicture &to = host.GetPicture(request->toResource),
                       &from = host.GetPicture(request->fromResource);
     if (!to.IsOfKind(from)) return 0;
-    host.engines.AddCopy(0, {request->toResource, request->fromResource},
+    host.engines.AddCopy(0, {{request->toResource, true}, {request->fromResource}},
                          [=, &host, toRect = ToRectangle(request->toRect),
                           fromRect = ToRectangle(request->fromRect)] {
                            CopyPicture(host.memory, to, toRect, from, fromRect);
@@ -356,8 +358,8 @@ void Dx9Host::FillCallbacks() {
     if (host.keepsSubmissions) {
       host.submissions.push_back({owner.engine, {first, first + words}});
     }
-    host.engines.Submit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
-                        owner.patches, std::exchange(owner.allocations, {}));
+    host.engines.Commit(context, host.GetEngineKind(owner.engine), {first, words}, owner.space,
+                        owner.patches, std::exchange(owner.uses, {}));
     owner.hasWork = true;
     owner.patches.clear();
   };
@@ -365,14 +367,15 @@ void Dx9Host::FillCallbacks() {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(context);
     host.cost.Return(&owner.use);
+    host.engines.Send(context);
     owner.usedWords = 0;
     owner.patches.clear();
-    owner.allocations.clear();
+    owner.uses.clear();
   };
   callbacks.addPatchLocationEx = [](HostDevice hd, const HostPatchBlock* block) -> u32 {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(block->hostContext);
-    host.NoteUse(owner, block->allocation);
+    host.NoteUse(owner, block->allocation, block->type);
     const bool staysInPlace = block->type == kPatchInUse;
     const bool isMarker = block->extra != 0 || block->wordOffset == 0;
     if (block->allocation == 0 || (isMarker && !staysInPlace)) return 1;
@@ -386,7 +389,7 @@ void Dx9Host::FillCallbacks() {
   callbacks.addPatchLocationPair = [](HostDevice hd, const HostPatchPairBlock* block) -> u32 {
     Dx9Host& host = Get(hd);
     Context& owner = host.GetContext(block->hostContext);
-    host.NoteUse(owner, block->allocation);
+    host.NoteUse(owner, block->allocation, block->lowType);
     if (block->allocation == 0) return 1;
     const u32 first = host.GetWordNumber(owner, block->position);
     owner.patches.push_back({.allocation = block->allocation,

@@ -117,7 +117,7 @@ class Dx9Host {
     u32 usedWords = 0;
     SpaceUse use;
     std::vector<AddressPatch> patches;  // of these words
-    std::vector<u32> allocations;       // that they use
+    std::vector<MemoryUse> uses;        // by them
     bool hasWork = false;               // that may still need the space
   };
 
@@ -125,7 +125,7 @@ class Dx9Host {
   void FillCallbacks();
   void CountCallbacks();
 
-  void NoteUse(Context&, u32 allocation);
+  void NoteUse(Context&, u32 allocation, u32 patchType);
   bool Fails();
   u32 AddOverlayCall(const OverlayCall&);
   u32 AddResource(const HostPicture&);

@@ -43,7 +43,18 @@ std::string EngineQueues::TakeComplaints() {
 }
 
 bool EngineQueues::Item::Uses(u32 allocation) const {
-  return std::ranges::find(allocations, allocation) != allocations.end();
+  return std::ranges::find(uses, allocation, &MemoryUse::allocation) != uses.end();
+}
+
+u32 EngineQueues::Item::FindConflict(const Item& other) const {
+  for (const MemoryUse& use : uses) {
+    for (const MemoryUse& one : other.uses) {
+      if (use.allocation == one.allocation && (use.isWritten || one.isWritten)) {
+        return use.allocation;
+      }
+    }
+  }
+  return 0;
 }
 
 // --- What the library sends
@@ -57,6 +68,7 @@ void EngineQueues::CloseContext(u32 context) {
   const std::lock_guard lock(mutex_);
   const auto found = queues_.find(context);
   if (found == queues_.end()) return;
+  Send(context);
   RunThrough(context, lastNumber_);
   queues_.erase(found);
 }
@@ -73,23 +85,35 @@ void EngineQueues::Push(u32 context, Item item) {
   while (found->second.size() > kLongestQueue && Step(context, &waiting)) waiting.clear();
 }
 
-void EngineQueues::Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
-                          std::span<const AddressPatch> patches, std::vector<u32> allocations) {
+void EngineQueues::Commit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+                          std::span<const AddressPatch> patches, std::vector<MemoryUse> uses) {
   MovedWords moved = MoveAllocations(memory_, words, patches);
   memory_.KeepAt(space, &moved.memory);
-  Push(context, {.allocations = std::move(allocations),
-                 .run = [=, this, moved = std::move(moved)] { gpu_.Run(engineKind, moved); }});
+  const std::lock_guard lock(mutex_);
+  unsent_[context].push_back({.uses = std::move(uses), .run = [=, this, moved = std::move(moved)] {
+                                gpu_.Run(engineKind, moved);
+                              }});
 }
 
-void EngineQueues::AddCopy(u32 context, std::vector<u32> allocations, std::function<void()> copy) {
+void EngineQueues::Send(u32 context) {
+  const std::lock_guard lock(mutex_);
+  for (Item& item : std::exchange(unsent_[context], {})) Push(context, std::move(item));
+}
+
+void EngineQueues::SendAll() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : queues_) Send(context);
+}
+
+void EngineQueues::AddCopy(u32 context, std::vector<MemoryUse> uses, std::function<void()> copy) {
   GpuMemory::NamedMemory named;
-  for (const u32 allocation : allocations) memory_.Keep(allocation, &named);
-  Push(context, {.allocations = std::move(allocations),
-                 .run = [this, named = std::move(named), copy = std::move(copy)] {
-                   memory_.SetRunning(&named);
-                   copy();
-                   memory_.SetRunning(nullptr);
-                 }});
+  for (const MemoryUse& use : uses) memory_.Keep(use.allocation, &named);
+  Push(context,
+       {.uses = std::move(uses), .run = [this, named = std::move(named), copy = std::move(copy)] {
+          memory_.SetRunning(&named);
+          copy();
+          memory_.SetRunning(nullptr);
+        }});
 }
 
 void EngineQueues::SignalFence(u32 context, u32 fence) {
@@ -106,8 +130,9 @@ void EngineQueues::SignalValue(u32 context, u32 object, u32 value) {
 
 // --- Who waits
 
-bool EngineQueues::IsBusy(u32 allocation) const {
+bool EngineQueues::IsBusy(u32 allocation) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   return std::ranges::any_of(queues_, [=](const auto& entry) {
     return std::ranges::any_of(entry.second,
                                [=](const Item& item) { return item.Uses(allocation); });
@@ -116,6 +141,7 @@ bool EngineQueues::IsBusy(u32 allocation) const {
 
 void EngineQueues::Finish(u32 allocation) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   for (const auto& [context, queue] : queues_) {
     const auto last = std::find_if(queue.rbegin(), queue.rend(),
                                    [=](const Item& item) { return item.Uses(allocation); });
@@ -123,13 +149,26 @@ void EngineQueues::Finish(u32 allocation) {
   }
 }
 
+void EngineQueues::Forget(u32 allocation) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [context, queue] : unsent_) {
+    if (std::ranges::none_of(queue, [=](const Item& item) { return item.Uses(allocation); })) {
+      continue;
+    }
+    Complain("allocation " + std::to_string(allocation) + " goes before context " +
+             std::to_string(context) + " has sent its commands");
+  }
+}
+
 void EngineQueues::FinishAll() {
   const std::lock_guard lock(mutex_);
+  SendAll();
   for (const auto& [context, queue] : queues_) RunThrough(context, lastNumber_);
 }
 
 void EngineQueues::WaitValue(u32 object, u32 value) {
   const std::lock_guard lock(mutex_);
+  SendAll();
   if (values_[object] >= value) return;
   for (const auto& [context, queue] : queues_) {
     const auto signal = std::ranges::find_if(queue, [=](const Item& item) {
@@ -166,8 +205,21 @@ bool EngineQueues::IsBlockedBy(const Item& blocked, const Item& other) const {
   if (blocked.kind == Item::kWaitFence) {
     return other.kind == Item::kSignalFence && other.object == blocked.object;
   }
-  return other.number < blocked.number &&
-         std::ranges::any_of(blocked.allocations, [&](u32 one) { return other.Uses(one); });
+  return other.number < blocked.number && blocked.FindConflict(other) != 0;
+}
+
+// Hosts that order nothing themselves would let the GPU mix up what two engines do.
+void EngineQueues::CheckOrder(u32 context, const Item& item) const {
+  for (const auto& [otherContext, queue] : queues_) {
+    if (otherContext == context) continue;
+    for (const Item& other : queue) {
+      const u32 allocation = other.number < item.number ? item.FindConflict(other) : 0;
+      if (allocation == 0) continue;
+      return Complain("context " + std::to_string(context) + " uses allocation " +
+                      std::to_string(allocation) + " before context " +
+                      std::to_string(otherContext) + " is done with it");
+    }
+  }
 }
 
 bool EngineQueues::StepOthers(const Item& blocked, std::vector<u32>* waiting) {
@@ -193,6 +245,7 @@ bool EngineQueues::Step(u32 context, std::vector<u32>* waiting) {
     values_[first.object] = first.value;
   } else {
     if (order == Order::ByAllocations && StepOthers(first, waiting)) return true;
+    if (order == Order::ByFencesOnly) CheckOrder(context, first);
     first.run();
   }
   queue.pop_front();

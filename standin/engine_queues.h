@@ -12,6 +12,12 @@
 
 namespace roz {
 
+// A piece of memory that work uses, by the host's number for it.
+struct MemoryUse {
+  u32 allocation = 0;
+  bool isWritten = false;
+};
+
 // The engines of a GPU as its hosts see them. Each context has a queue that runs in order, but late
 // and out of step with the others: work waits until somebody needs what it does, and then only
 // what that depends on runs before it. While a thread sleeps, all of them go on. Nothing here
@@ -32,11 +38,13 @@ class EngineQueues {
   void OpenContext(u32 context);
   void CloseContext(u32 context);  // its work is done then
 
-  // Commands that use these allocations; `space` is where they lie.
-  void Submit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
-              std::span<const AddressPatch>, std::vector<u32> allocations);
+  // Commands that use these allocations; `space` is where they lie. They go to the GPU with Send,
+  // or when somebody waits for them.
+  void Commit(u32 context, u32 engineKind, std::span<const u32> words, u64 space,
+              std::span<const AddressPatch>, std::vector<MemoryUse>);
+  void Send(u32 context);
   // The host's own copies, on the context's engine.
-  void AddCopy(u32 context, std::vector<u32> allocations, std::function<void()> copy);
+  void AddCopy(u32 context, std::vector<MemoryUse>, std::function<void()> copy);
   void SignalFence(u32 context, u32 fence);
   void WaitFence(u32 context, u32 fence);
   void SignalValue(u32 context, u32 object, u32 value);
@@ -46,8 +54,9 @@ class EngineQueues {
   void FinishAll();
   void WaitValue(u32 object, u32 value);  // or a higher one
 
-  bool IsBusy(u32 allocation) const;
-  static void LetAllGoOn();  // all engines of the process, as far as they can
+  bool IsBusy(u32 allocation);
+  void Forget(u32 allocation);  // it goes: all commands that use it must have been sent
+  static void LetAllGoOn();     // all engines of the process, as far as they can
 
   // What no host could go on with, of all hosts of the process; the test that caused it fails.
   // Queues that wait for each other for ever are among it; then one of them just goes on.
@@ -57,11 +66,12 @@ class EngineQueues {
   struct Item {
     enum Kind { kWork, kSignalFence, kWaitFence, kSignalValue } kind = kWork;
     u32 object = 0, value = 0;
-    std::vector<u32> allocations;
+    std::vector<MemoryUse> uses;
     std::function<void()> run;
     u64 number = 0;  // in the order in which they came
 
     bool Uses(u32 allocation) const;
+    u32 FindConflict(const Item& other) const;  // an allocation, or 0
   };
   using Queue = std::deque<Item>;
 
@@ -71,15 +81,18 @@ class EngineQueues {
   FakeGpu& gpu_;
 
   void Push(u32 context, Item);
+  void SendAll();
   void GoOn();
   void RunThrough(u32 context, u64 number);
   // Runs the first item of the queue, or of one that it waits for. False: they wait in a circle.
   bool Step(u32 context, std::vector<u32>* waiting);
   bool StepOthers(const Item& blocked, std::vector<u32>* waiting);
   bool IsBlockedBy(const Item& blocked, const Item& other) const;
+  void CheckOrder(u32 context, const Item&) const;
 
   mutable std::recursive_mutex mutex_;
   std::map<u32, Queue> queues_;
+  std::map<u32, Queue> unsent_;
   std::map<u32, u32> signals_;  // of fences, not consumed yet
   std::map<u32, u32> values_;   // of synchronisation objects
   u64 lastNumber_ = 0;

@@ -25,6 +25,9 @@ struct HostCost {
   // Tells apart what the stand-ins allocate; whoever counts allocations sets it.
   u32 (*countAllocations)() = nullptr;
 
+  // In each call, where a test wants other threads to come in between.
+  void (*pause)() = nullptr;
+
   // Resources keep the number of the last frame that used them.
   std::atomic<u32> frame = 1;
 
@@ -46,7 +49,10 @@ struct HostCost {
 // One call of the library, as long as the host answers it.
 class CostOfCall {
  public:
-  explicit CostOfCall(HostCost& cost) : cost_(cost), before_(Count()) { ++cost_.hostCalls; }
+  explicit CostOfCall(HostCost& cost) : cost_(cost), before_(Count()) {
+    ++cost_.hostCalls;
+    if (cost_.pause != nullptr) cost_.pause();
+  }
   ~CostOfCall() { cost_.allocations += Count() - before_; }
   CostOfCall(const CostOfCall&) = delete;
 

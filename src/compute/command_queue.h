@@ -24,6 +24,7 @@ class KnvCommand : public KnvObject {
   virtual void Complete() {}  // after its GPU work was written
 
   KnvEvent* event = nullptr;  // if somebody wants to know
+  bool hasRun = false;
   std::span<const KnvRef<KnvEvent>> GetWaitList() const { return {waitList_.get(), waitCount_}; }
   i32 SetWaitList(KnvContext* context, u32 count, KnvEvent* const* events);
 
@@ -75,8 +76,10 @@ class KnvCommandQueue : public KnvObject {
   static constexpr u32 kCapacity = 2047;
 
   i32 Run(KnvCommand* command);
+  KnvRef<KnvCommand> GetNext() const;  // that is to run; or null
 
-  OsMutex mutex_;  // for the commands of a deferred queue
+  OsMutex runMutex_;       // held as long as commands run, which may call the application
+  mutable OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvRef<KnvCommand>> waiting_;
   u32 flushedCount_ = 0;    // how many of these are to run
   bool isRunning_ = false;  // the first command, which may call back

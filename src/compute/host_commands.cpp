@@ -96,6 +96,7 @@ i32 Map(KnvCommandQueue* queue, KnvMemObject* object, bool isBlocking, u64 mapFl
     result = KnvSubmitCommand(new (std::nothrow)
                                   MapCommand(object, needsContent && !object->IsBeingWritten()),
                               queue, isBlocking, events, commandType);
+    if (object->IsLost()) result = kKnvInvalidOperation;  // while the queue called the application
   }
   if (result != kKnvSuccess) {
     object->UnlockForHost();

@@ -1,3 +1,4 @@
+#include <pthread.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -59,17 +60,40 @@ bool Play11(void* library) {
   return player11.player->Open() && player11.player->Play(7);
 }
 
+// Whether a forked program ends well that calls the function.
+template <typename Function>
+bool RunProgram(Function function) {
+  std::fflush(stdout);
+  const pid_t program = fork();
+  if (program == 0) {
+    alarm(60);
+    std::exit(function() ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(program, &status, 0);
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+// From now on no thread finds room for its stack.
+void RefuseThreads() {
+  pthread_attr_t huge;
+  pthread_attr_init(&huge);
+  pthread_attr_setstacksize(&huge, 0xF0000000);
+  pthread_setattr_default_np(&huge);
+}
+
 }  // namespace
 
 bool RunExitRoad(void* library) {
   bool isOk = true;
   for (const auto play : {Play9, Play11}) {
-    std::fflush(stdout);
-    const pid_t program = fork();
-    if (program == 0) std::exit(play(library) ? 0 : 1);
-    int status = -1;
-    waitpid(program, &status, 0);
-    isOk = isOk && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    // A forked program has the same objects, but none of the threads.
+    const auto playAndFork = [=] { return play(library) && RunProgram([] { return true; }); };
+    const auto playAlone = [=] {
+      RefuseThreads();
+      return play(library);
+    };
+    isOk = RunProgram(playAndFork) && RunProgram(playAlone) && isOk;
   }
   return isOk;
 }

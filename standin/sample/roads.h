@@ -33,7 +33,8 @@ bool RunDecode11Road(void* library);
 // An application encodes a few pictures as H.264, on all GPUs that can.
 bool RunEncodeRoad(void* library);
 
-// Programs end well that close their device and decoder only in the destructors of global objects.
+// Programs end well that close their device and decoder only in the destructors of global objects,
+// also where they forked in between, and where the system refuses them threads.
 bool RunExitRoad(void* library);
 
 }  // namespace roz

@@ -88,11 +88,16 @@ TEST(OsTimers, DontMakeUpForWhatTheyMissed) {
 }
 
 // A forked process has its parent's timers, but not the thread that runs them.
+TEST(OsTimers, LetAForkedProcessEnd) {
+  os::Timer* const timer = os::CreateTimer([](void*) {}, nullptr, kHour, 0);
+  EXPECT_EQ(RunForked([] { return 0; }), 0);
+  os::DeleteTimer(timer, true);
+}
+
 TEST(OsTimers, GoOnInAForkedProcess) {
   std::promise<void> fired;
   const auto fire = [](void* context) { static_cast<std::promise<void>*>(context)->set_value(); };
   os::Timer* const timer = os::CreateTimer(fire, &fired, kHour, 0);
-  EXPECT_EQ(RunForked([] { return 0; }), 0);
   EXPECT_EQ(RunForked([&] {
               {
                 const NoMoreThreads limit;

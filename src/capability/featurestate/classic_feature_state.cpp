@@ -46,26 +46,26 @@ Result ClassicFeatureState::Initialize(DeviceShell& shell) {
 }
 
 void ClassicFeatureState::BuildBlock() {
-  block_ = {};
-  block_.pulldown = ReadSetting(kSetting_3to2pulldown, kSetting_3to2pulldown_DEF);
-  block_.denoiseStrength = ReadSetting(kSetting_Denoise, kSetting_Denoise_DEF);
-  block_.detailStrength = ReadSetting(kSetting_Detail, kSetting_Detail_DEF);
-  block_.colorVibranceStrength = ReadSetting(kSetting_ColorVibrance, kSetting_ColorVibrance_DEF);
-  block_.fleshtoneStrength = ReadSetting(kSetting_Fleshtone, kSetting_Fleshtone_DEF);
+  ClassicSettingsBlock block;
+  block.pulldown = ReadSetting(kSetting_3to2pulldown, kSetting_3to2pulldown_DEF);
+  block.denoiseStrength = ReadSetting(kSetting_Denoise, kSetting_Denoise_DEF);
+  block.detailStrength = ReadSetting(kSetting_Detail, kSetting_Detail_DEF);
+  block.colorVibranceStrength = ReadSetting(kSetting_ColorVibrance, kSetting_ColorVibrance_DEF);
+  block.fleshtoneStrength = ReadSetting(kSetting_Fleshtone, kSetting_Fleshtone_DEF);
   if (ReadSetting(kSetting_LRTCEnable, kSetting_LRTCEnable_DEF) != 0) {
-    block_.lrtcCoefficient = ReadSetting(kSetting_LRTCCoef, kSetting_LRTCCoef_DEF);
+    block.lrtcCoefficient = ReadSetting(kSetting_LRTCCoef, kSetting_LRTCCoef_DEF);
   }
-  block_.dynamicContrast =
+  block.dynamicContrast =
       ReadSetting(kSetting_DynamicContrast_ENABLE, kSetting_DynamicContrast_ENABLE_DEF);
-  block_.deinterlaceMethod = settings_.GetValue(kSetting_DI_METHOD);
-  block_.staticGamma = ReadSetting(kSetting_StaticGamma, kSetting_StaticGamma_DEF);
-  block_.dynamicRange = ReadSetting(kSetting_DynamicRange, kSetting_DynamicRange_DEF);
-  block_.overridesColor = ReadSetting(kSetting_OverridePA, kSetting_OverridePA_DEF);
-  block_.demoMode = ReadSetting(kSetting_DemoMode, kSetting_DemoMode_DEF);
-  block_.deblockingStrength = ReadSetting(kSetting_Deblocking, kSetting_Deblocking_DEF);
-  block_.mosquitoNoiseStrength =
+  block.deinterlaceMethod = settings_.GetValue(kSetting_DI_METHOD);
+  block.staticGamma = ReadSetting(kSetting_StaticGamma, kSetting_StaticGamma_DEF);
+  block.dynamicRange = ReadSetting(kSetting_DynamicRange, kSetting_DynamicRange_DEF);
+  block.overridesColor = ReadSetting(kSetting_OverridePA, kSetting_OverridePA_DEF);
+  block.demoMode = ReadSetting(kSetting_DemoMode, kSetting_DemoMode_DEF);
+  block.deblockingStrength = ReadSetting(kSetting_Deblocking, kSetting_Deblocking_DEF);
+  block.mosquitoNoiseStrength =
       ReadSetting(kSetting_MosquitoNoiseRemoval, kSetting_MosquitoNoiseRemoval_DEF);
-  block_.internetVideo = ReadSetting(kSetting_InternetVideo, kSetting_InternetVideo_DEF);
+  block.internetVideo = ReadSetting(kSetting_InternetVideo, kSetting_InternetVideo_DEF);
 
   static constexpr struct {
     EnableBit bit;
@@ -85,9 +85,10 @@ void ClassicFeatureState::BuildBlock() {
       {kEnableInternetVideo, kSetting_InternetVideo, kSetting_InternetVideo_DEF},
   };
   for (const auto& row : kSwitches) {
-    if (ReadSetting(row.chosen, row.fallback) != 0) block_.enableBits |= 1 << row.bit;
+    if (ReadSetting(row.chosen, row.fallback) != 0) block.enableBits |= 1 << row.bit;
   }
-  block_.isDefaultColor = 1;
+  block.isDefaultColor = 1;
+  block_.Set(block);
 }
 
 void ClassicFeatureState::BuildDescriptor(u32, FeatureDescriptor* out) const {
@@ -108,7 +109,7 @@ void ClassicFeatureState::ChoosePowerRows(const DeviceShell& shell) {
 }
 
 void ClassicFeatureState::SetZelSettings(const ClassicSettingsBlock* block) {
-  if (block != nullptr) block_ = *block;
+  if (block != nullptr) block_.Set(*block);
 }
 
 // --- What may run
@@ -257,25 +258,26 @@ void ClassicFeatureState::SetCameraShakeMotionStatus(VideoDevice* device, u8 sta
 // --- Choices
 
 UserChoices ClassicFeatureState::GetChoices() const {
+  const ClassicSettingsBlock block = block_.Get();
   const bool hasRecords = HasRecords();
   const bool isStabilised = IsInForce(kRowCameraShake);
   const i32 autoModes = GetAutoModes();
   return {
       .deinterlacing = GetDeinterlaceMethod(),
-      .colorRange = block_.dynamicRange <= 2 ? i32(block_.dynamicRange) : 0,
-      .demoMode = block_.demoMode <= 3 ? i32(block_.demoMode) : 0,
+      .colorRange = block.dynamicRange <= 2 ? i32(block.dynamicRange) : 0,
+      .demoMode = block.demoMode <= 3 ? i32(block.demoMode) : 0,
       .powerFeatureSet = GetPowerFeatureSet(),
       .autoModes = autoModes,
-      .secondPlane = i32(block_.settingsWord2),
+      .secondPlane = i32(block.settingsWord2),
       .brightness = GetBrightness(),
       .contrast = GetContrast(),
       .hue = GetHue(),
       .saturation = GetSaturation(),
       .lrtcCoefficient = GetLrtcCoefficient(),
-      .defaultColors = block_.isDefaultColor == 1,
+      .defaultColors = block.isDefaultColor == 1,
       .deinterlaceAutoDetect =
-          hasRecords ? IsOn(kRowDeintAutoDetect) : block_.deinterlaceMethod == kSettingUnset,
-      .pulldown = hasRecords ? IsOn(kRowDeintPullDown) : block_.pulldown == 1,
+          hasRecords ? IsOn(kRowDeintAutoDetect) : block.deinterlaceMethod == kSettingUnset,
+      .pulldown = hasRecords ? IsOn(kRowDeintPullDown) : block.pulldown == 1,
       .denoise = IsSwitchOn(kRowDeNoise, kEnableDenoise) || IsInForce(kRowSRDeNoise),
       .detailEnhancement =
           IsSwitchOn(kRowEdgeEnhancement, kEnableDetail) || IsInForce(kRowSuperResolution),
@@ -367,22 +369,23 @@ f32 ClassicFeatureState::GetDetailStrength() const {
 
 f32 ClassicFeatureState::GetColorVibranceStrength() const {
   return IsUsable(kRowColorVibrance) ? GetStrength(kRowCVStrength)
-                                     : f32(block_.colorVibranceStrength);
+                                     : f32(block_.Get().colorVibranceStrength);
 }
 
 f32 ClassicFeatureState::GetDenoiseStrength() const {
-  if (!HasRecords()) return f32(block_.denoiseStrength);
+  if (!HasRecords()) return f32(block_.Get().denoiseStrength);
   if (IsUsable(kRowDeNoise)) return GetStrength(kRowDNStrength);
   return IsUsable(kRowSRDeNoise) ? GetStrength(kRowSRDNStrength) : Descriptor(kRowDeNoise).value;
 }
 
 f32 ClassicFeatureState::GetMosquitoNoiseStrength() const {
   return IsUsable(kRowMosquitoNoise) ? GetStrength(kRowMNRStrength)
-                                     : f32(block_.mosquitoNoiseStrength);
+                                     : f32(block_.Get().mosquitoNoiseStrength);
 }
 
 f32 ClassicFeatureState::GetDeblockingStrength() const {
-  return IsUsable(kRowDeBlocking) ? GetStrength(kRowDBStrength) : f32(block_.deblockingStrength);
+  return IsUsable(kRowDeBlocking) ? GetStrength(kRowDBStrength)
+                                  : f32(block_.Get().deblockingStrength);
 }
 
 void ClassicFeatureState::GetColorStretchPairs(f32 out[12]) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "capability/featurestate/recorded_feature_state.h"
+#include "core/os/published.h"
 
 namespace roz {
 
@@ -30,12 +31,12 @@ class ClassicFeatureState final : public RecordedFeatureState {
   void SetCameraShakeMotionStatus(VideoDevice*, u8 status) override;
 
   UserChoices GetChoices() const override;
-  f32 GetBrightness() const override { return f32(block_.brightness); }
-  f32 GetContrast() const override { return f32(block_.contrast) / 100; }
-  f32 GetHue() const override { return f32(block_.hue) / 10; }
-  f32 GetSaturation() const override { return f32(block_.saturation) / 100; }
+  f32 GetBrightness() const override { return f32(block_.Get().brightness); }
+  f32 GetContrast() const override { return f32(block_.Get().contrast) / 100; }
+  f32 GetHue() const override { return f32(block_.Get().hue) / 10; }
+  f32 GetSaturation() const override { return f32(block_.Get().saturation) / 100; }
   f32 GetChromaCorrectorStrength() const override { return GetStrength(kRowCCStrength); }
-  f32 GetLrtcCoefficient() const override { return f32(block_.lrtcCoefficient); }
+  f32 GetLrtcCoefficient() const override { return f32(block_.Get().lrtcCoefficient); }
   f32 GetFalseContourStrength() const override { return GetStrength(kRowFCStrength); }
   f32 GetCameraShakeStrength() const override { return GetStrength(kRowCSStrength); }
   f32 GetCameraShakeDelay() const override { return GetStrength(kRowCSDelay); }
@@ -45,11 +46,11 @@ class ClassicFeatureState final : public RecordedFeatureState {
   f32 GetColorVibranceGain() const override { return 0.25f; }
   f32 GetDetailStrength() const override;
   f32 GetColorVibranceStrength() const override;
-  f32 GetFleshtoneStrength() const override { return f32(block_.fleshtoneStrength); }
+  f32 GetFleshtoneStrength() const override { return f32(block_.Get().fleshtoneStrength); }
   f32 GetDenoiseStrength() const override;
   f32 GetMosquitoNoiseStrength() const override;
   f32 GetDeblockingStrength() const override;
-  f32 GetStaticGamma() const override { return f32(block_.staticGamma); }
+  f32 GetStaticGamma() const override { return f32(block_.Get().staticGamma); }
   void GetColorStretchPairs(f32 out[12]) const override;
 
  private:
@@ -81,7 +82,7 @@ class ClassicFeatureState final : public RecordedFeatureState {
   void SetAvailable(u32 first, u32 last, bool isAvailable);
   void SetDeinterlaceLevels(u32 bits);
 
-  bool HasEnableBit(EnableBit bit) const { return (block_.enableBits >> bit & 1) != 0; }
+  bool HasEnableBit(EnableBit bit) const { return (block_.Get().enableBits >> bit & 1) != 0; }
   bool IsSwitchOn(u32 row, EnableBit withoutRecords) const;
   i32 GetDeinterlaceMethod() const;
   i32 GetPowerFeatureSet() const;
@@ -93,7 +94,7 @@ class ClassicFeatureState final : public RecordedFeatureState {
   // The two switches for all features on battery, and for stabilised video only.
   u32 allFeaturesRow_ = kFeatureRowCount, steadyRow_ = kFeatureRowCount;
   bool isSuperResolutionFull_ = false;
-  ClassicSettingsBlock block_ = {};
+  Published<ClassicSettingsBlock> block_;
 };
 
 }  // namespace roz

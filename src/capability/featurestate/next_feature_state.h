@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "capability/featurestate/recorded_feature_state.h"
+#include "core/os/published.h"
 
 namespace roz {
 
@@ -65,23 +66,23 @@ class NextFeatureState final : public RecordedFeatureState {
   void ApplyDesktopColorAdjustments(VideoDevice*) override;
 
   UserChoices GetChoices() const override;
-  f32 GetBrightness() const override { return block_.brightness; }
-  f32 GetContrast() const override { return block_.contrast / 100; }
-  f32 GetHue() const override { return block_.hue / 10; }
-  f32 GetSaturation() const override { return block_.saturation / 100; }
-  f32 GetFalseContourStrength() const override { return f32(block_.falseContourStrength); }
+  f32 GetBrightness() const override { return block_.Get().brightness; }
+  f32 GetContrast() const override { return block_.Get().contrast / 100; }
+  f32 GetHue() const override { return block_.Get().hue / 10; }
+  f32 GetSaturation() const override { return block_.Get().saturation / 100; }
+  f32 GetFalseContourStrength() const override { return f32(block_.Get().falseContourStrength); }
   f32 GetCameraShakeStrength() const override { return 1; }
   f32 GetCameraShakeDelay() const override { return 1; }
   f32 GetCameraShakeZoom() const override { return 95; }
   f32 GetSuperResolutionDetailStrength() const override {
-    return f32(block_.superResolutionStrength / 10);
+    return f32(block_.Get().superResolutionStrength / 10);
   }
   f32 GetFrameRateConversionStrength() const override { return 1; }
-  f32 GetColorVibranceGain() const override { return block_.colorVibranceGain; }
-  f32 GetDetailStrength() const override { return f32(block_.detailStrength); }
-  f32 GetColorVibranceStrength() const override { return f32(block_.colorVibranceStrength); }
-  f32 GetDenoiseStrength() const override { return f32(block_.denoiseStrength); }
-  f32 GetMosquitoNoiseStrength() const override { return f32(block_.mosquitoNoiseStrength); }
+  f32 GetColorVibranceGain() const override { return block_.Get().colorVibranceGain; }
+  f32 GetDetailStrength() const override { return f32(block_.Get().detailStrength); }
+  f32 GetColorVibranceStrength() const override { return f32(block_.Get().colorVibranceStrength); }
+  f32 GetDenoiseStrength() const override { return f32(block_.Get().denoiseStrength); }
+  f32 GetMosquitoNoiseStrength() const override { return f32(block_.Get().mosquitoNoiseStrength); }
   f32 GetStaticGamma() const override { return 100; }
   void GetColorStretchPairs(f32 out[12]) const override;
 
@@ -93,13 +94,11 @@ class NextFeatureState final : public RecordedFeatureState {
   Result LoadProfile(VideoDevice&, AppProfile&, bool* on) override;
 
   void BuildBlock();
-  void ApplyPreset();
-  void ApplySharpness(const SharpnessLevel&);
-  void ApplyColor(const ColorLevel&);
+  void ApplyPreset(NextSettingsBlock&);
 
   bool isBatteryUnchanged_ = false;  // by the last choices that were read
   bool isCompositor_ = false;        // this process composes the desktop
-  NextSettingsBlock block_ = {};
+  Published<NextSettingsBlock> block_;
 };
 
 }  // namespace roz

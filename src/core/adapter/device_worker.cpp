@@ -243,10 +243,9 @@ void DeviceWorker::RunQueuedEvent(VideoDevice* device, u32 kind) {
 void DeviceWorker::StoreDisplays(const void* data) {
   const auto* const header = static_cast<const DisplayEventHeader*>(data);
   if (header->displayCount > kMaxDisplays) ROZ_LOG(kLogDevice);
-  displayCount = std::min(header->displayCount, kMaxDisplays);
-  std::copy_n(header->displayWords, 2, displayWords);
-  std::fill(std::begin(displays), std::end(displays), DisplayEventRecord{});
-  std::copy_n(reinterpret_cast<const DisplayEventRecord*>(header + 1), displayCount, displays);
+  Displays told = {.count = std::min(header->displayCount, kMaxDisplays)};
+  std::copy_n(reinterpret_cast<const DisplayEventRecord*>(header + 1), told.count, told.records);
+  displays.Set(told);
 }
 
 void DeviceWorker::StorePowerPolicy(VideoDevice* device, const u32* words) {

@@ -5,6 +5,7 @@
 
 #include "core/forward.h"
 #include "core/os/os_mutex.h"
+#include "core/os/published.h"
 #include "core/registry/notification_receiver.h"
 
 namespace roz {
@@ -46,8 +47,11 @@ class DeviceWorker : public NotificationReceiver {
   bool HasNoEngineState() const { return engineState_ == 0; }  // the host hasn't told of one
   bool GetPowerFlag() const { return powerFlag_; }
 
-  u32 displayCount = 0, displayWords[2] = {};
-  DisplayEventRecord displays[6] = {};
+  struct Displays {
+    u32 count = 0;
+    DisplayEventRecord records[6] = {};
+  };
+  Published<Displays> displays;
 
  private:
   struct WaitingEvent;

@@ -94,6 +94,7 @@ EnginePowerControl::~EnginePowerControl() = default;
 
 Result EnginePowerControl::Initialize(VideoDevice* device) {
   if (device == nullptr) return kResultFailed;
+  const ScopedLock lock(startMutex_);
   // Changes that wait and levels that encoders hold belong to the devices that are there already.
   if (monitor_ != nullptr) return kResultOk;
 

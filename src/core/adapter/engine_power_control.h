@@ -5,6 +5,7 @@
 
 #include "core/device/engine_kind.h"
 #include "core/forward.h"
+#include "core/os/os_mutex.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -61,6 +62,7 @@ class EnginePowerControl : public RootObject {
   Result SendRequest(VideoDevice&, EngineKind, const EnginePowerRequest&, u32* suggestedEngine,
                      u32* suggestedMemory);
 
+  OsMutex startMutex_;  // devices may be made at the same time
   std::unique_ptr<EngineStateSetter> monitor_;
   std::atomic<bool> isActiveByBlock_ = true;
   std::atomic<u32> activeOverride_ = 0;

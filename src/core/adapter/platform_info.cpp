@@ -18,11 +18,10 @@
 namespace roz {
 namespace {
 
-// Displays as the host last told them.
-std::span<const DisplayEventRecord> GetHostDisplays(const VideoDevice& device) {
+// As the host last told them.
+DeviceWorker::Displays GetHostDisplays(const VideoDevice& device) {
   const DeviceWorker* const worker = device.shell->worker.get();
-  if (worker == nullptr) return {};
-  return {worker->displays, worker->displayCount};
+  return worker != nullptr ? worker->displays.Get() : DeviceWorker::Displays();
 }
 
 }  // namespace
@@ -39,8 +38,8 @@ bool PlatformInfo::LacksMjpegDecoder(u32 index) const {
 
 Result PlatformInfo::GetDisplayMode(i32 index, DisplayRecord* out) {
   const u32 display = index == -1 ? 0 : u32(index);
-  if (display >= std::size(displays_) || out == nullptr) return kResultFailed;
-  *out = displays_[display];
+  if (display >= kDisplayCount || out == nullptr) return kResultFailed;
+  *out = displays_.Get().modes[display];
   return kResultOk;
 }
 
@@ -62,29 +61,31 @@ Result PlatformInfo::GetDisplayResolution(i32 index, u32* width, u32* height) {
 
 void PlatformInfo::GetLargestDisplay(u32* width, u32* height) const {
   *width = *height = 0;
-  for (const DisplayRecord& display : displays_) {
+  for (const DisplayRecord& display : displays_.Get().modes) {
     *width = std::max(*width, display.width);
     *height = std::max(*height, display.height);
   }
 }
 
 u32 PlatformInfo::GetDisplayRefresh(VideoDevice* device, u32 index) {
-  if (device == nullptr || index >= std::size(displayNumbers_)) return 0;
-  const auto displays = GetHostDisplays(*device);
-  const u32 number = displayNumbers_[index];
-  return number < displays.size() ? displays[number].refresh : 0;
+  if (device == nullptr || index >= kDisplayCount) return 0;
+  const DeviceWorker::Displays told = GetHostDisplays(*device);
+  const u32 number = displays_.Get().numbers[index];
+  return number < told.count ? told.records[number].refresh : 0;
 }
 
 u64 PlatformInfo::SumDisplays(VideoDevice* device, bool byRefresh) const {
   if (device == nullptr) return 0;
   u64 sum = 0;
-  for (const DisplayEventRecord& display : GetHostDisplays(*device)) {
+  const DeviceWorker::Displays told = GetHostDisplays(*device);
+  for (const DisplayEventRecord& display : std::span(told.records, told.count)) {
     if (display.refresh == 0) break;
     const u64 pixels = u64(display.width) * display.height;
     sum += byRefresh ? pixels * display.refresh / 60 : pixels;
   }
   if (sum != 0) return sum;
-  for (const DisplayRecord& display : displays_) sum += u64(display.width) * display.height;
+  for (const DisplayRecord& display : displays_.Get().modes)
+    sum += u64(display.width) * display.height;
   return sum;
 }
 
@@ -98,9 +99,10 @@ u32 PlatformInfo::GetTotalRefreshPixelRate(VideoDevice* device) {
 
 bool PlatformInfo::HasDisplayFlag4(VideoDevice* device) {
   if (device == nullptr) return false;
-  return std::ranges::any_of(GetHostDisplays(*device), [](const DisplayEventRecord& display) {
-    return (display.flags & 4) != 0;
-  });
+  const DeviceWorker::Displays told = GetHostDisplays(*device);
+  return std::ranges::any_of(
+      std::span(told.records, told.count),
+      [](const DisplayEventRecord& display) { return (display.flags & 4) != 0; });
 }
 
 bool PlatformInfo::GetUnderlaySupport(VideoDevice* device) {

@@ -2,6 +2,7 @@
 
 #include "core/adapter/adapter_description.h"
 #include "core/forward.h"
+#include "core/os/published.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -79,14 +80,19 @@ class PlatformInfo : public RootObject {
   bool IsXenHypervisor() const;
 
  private:
+  static constexpr u32 kDisplayCount = 6;
+  struct Displays {
+    DisplayRecord modes[kDisplayCount] = {};
+    u32 numbers[kDisplayCount] = {};  // of each display in the host's list
+  };
+
   Result QueryMemoryInfo(VideoDevice*);
   Result QueryMemoryLink(VideoDevice*);
   Result QueryCapability0(VideoDevice*);
-  bool QueryDisplay(VideoDevice&, u32 index, u32* activeCount);
+  static bool QueryDisplay(VideoDevice&, u32 index, Displays*, u32* activeCount);
   u64 SumDisplays(VideoDevice*, bool byRefresh) const;
 
-  DisplayRecord displays_[6] = {};
-  u32 displayNumbers_[6] = {};  // of each display in the host's list
+  Published<Displays> displays_;
 };
 
 // The bit of a memory type by its name, of which a beginning is enough; 0: none has that name.

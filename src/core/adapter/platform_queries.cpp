@@ -167,29 +167,32 @@ Result PlatformInfo::QueryMemoryLink(VideoDevice* device) {
 }
 
 void PlatformInfo::RefreshDisplayModes(VideoDevice* device) {
-  std::fill(std::begin(displayNumbers_), std::end(displayNumbers_), 0);
+  Displays displays = displays_.Get();
+  std::ranges::fill(displays.numbers, 0);
   bool hasAnswer = false;
   u32 activeCount = 0;
-  for (u32 i = 0; device != nullptr && i < std::size(displays_); ++i) {
-    if (QueryDisplay(*device, i, &activeCount)) hasAnswer = true;
+  for (u32 i = 0; device != nullptr && i < kDisplayCount; ++i) {
+    if (QueryDisplay(*device, i, &displays, &activeCount)) hasAnswer = true;
   }
+  displays_.Set(displays);
   if (!hasAnswer) ROZ_LOG(kLogPlatform);
 }
 
-bool PlatformInfo::QueryDisplay(VideoDevice& device, u32 index, u32* activeCount) {
+bool PlatformInfo::QueryDisplay(VideoDevice& device, u32 index, Displays* displays,
+                                u32* activeCount) {
   struct {
     u32 size = 96, isActive = 0, width = 0, height = 0, rotation = 0, format = 0, words6[18] = {};
   } answer;
   static_assert(sizeof(answer) == 96);
 
-  DisplayRecord& display = displays_[index];
+  DisplayRecord& display = displays->modes[index];
   display.flags = 31;
   const u32 request[8] = {sizeof(request), index};
   if (device.SendEscape(kEscapeDisplayMode, sizeof(request), request, sizeof(answer), &answer, 0) !=
       0) {
     return false;
   }
-  if (answer.isActive != 0) displayNumbers_[index] = (*activeCount)++;
+  if (answer.isActive != 0) displays->numbers[index] = (*activeCount)++;
   display.width = answer.width;
   display.height = answer.height;
   display.valid = 1;

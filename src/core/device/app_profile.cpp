@@ -325,6 +325,7 @@ Result AppProfile::ReportMediaProcessIdentity(VideoDevice* device, u32 processId
 }
 
 Result AppProfile::ReportIdentity(VideoDevice* device) {
+  const ScopedLock lock(mutex_);
   if (!isLoaded_) return kResultOk;
   const char* const tab = isBrowser_ ? std::getenv("CrispixTab") : nullptr;
   SendIdentity(device, tab != nullptr ? identity_ + ":" + tab : identity_);
@@ -337,11 +338,15 @@ bool AppProfile::HasWebSiteList(VideoDevice* device) const {
 
 bool AppProfile::IsMessengerHost(VideoDevice* device) {
   if (!HasWebSiteList(device)) return false;
+  const ScopedLock lock(mutex_);
   if (identity_.empty()) DetectIdentity(device);
   return isMessenger_;
 }
 
-void AppProfile::Release() { identity_.clear(); }
+void AppProfile::Release() {
+  const ScopedLock lock(mutex_);
+  identity_.clear();
+}
 
 // --- The profile
 
@@ -375,31 +380,39 @@ Result AppProfile::Load(VideoDevice* device, const FeatureValueRecord* firstRequ
 }
 
 Result AppProfile::LoadProfileFull(VideoDevice* device, const FeatureValueRecord* values, u32 count,
-                                   NextSettingsBlock* block, bool* on) {
+                                   Published<NextSettingsBlock>* block, bool* on) {
+  const ScopedLock lock(mutex_);
   *on = isLoaded_ = isOn_ = false;
   if (count != 21) return kResultFailed;
   Profile profile;
   const Result result = Load(device, values + kFirstRequestFull, &profile);
   if (result != kResultOk || !IsSwitchedOn(profile.Get())) return result;
 
-  ProfileReader reader(profile.Get());
-  for (ProfileSetting setting; reader.Next(&setting);) StoreSetting(kFullRows, setting, block);
+  block->Change([&](NextSettingsBlock& changed) {
+    ProfileReader reader(profile.Get());
+    for (ProfileSetting setting; reader.Next(&setting);) StoreSetting(kFullRows, setting, &changed);
+  });
   *on = isOn_ = true;
   return kResultOk;
 }
 
 Result AppProfile::LoadProfileBasic(VideoDevice* device, FeatureValueRecord* values, u32 count,
-                                    ClassicSettingsBlock* block, bool* on) {
+                                    Published<ClassicSettingsBlock>* block, bool* on) {
+  const ScopedLock lock(mutex_);
   *on = isLoaded_ = isOn_ = false;
   if (count != 72) return kResultFailed;
   Profile profile;
   const Result result = Load(device, values + kFirstRequestBasic, &profile);
   if (result != kResultOk || !IsSwitchedOn(profile.Get())) return result;
 
-  ProfileReader reader(profile.Get());
-  for (ProfileSetting setting; reader.Next(&setting);) {
-    if (!StoreSetting(kBasicRows, setting, block)) StoreRecord(setting, {values, count}, block);
-  }
+  block->Change([&](ClassicSettingsBlock& changed) {
+    ProfileReader reader(profile.Get());
+    for (ProfileSetting setting; reader.Next(&setting);) {
+      if (!StoreSetting(kBasicRows, setting, &changed)) {
+        StoreRecord(setting, {values, count}, &changed);
+      }
+    }
+  });
   *on = isOn_ = true;
   return kResultOk;
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "core/forward.h"
+#include "core/os/published.h"
 #include "core/root_object.h"
 
 namespace roz {
@@ -13,9 +15,9 @@ class AppProfile : public RootObject {
   // Both answer 1 when the driver was asked. on: the profile switches its settings on; they are
   // then in the block, and for the basic form partly in the values.
   Result LoadProfileFull(VideoDevice*, const FeatureValueRecord* values, u32 count /*21*/,
-                         NextSettingsBlock*, bool* on);
+                         Published<NextSettingsBlock>*, bool* on);
   Result LoadProfileBasic(VideoDevice*, FeatureValueRecord* values, u32 count /*72*/,
-                          ClassicSettingsBlock*, bool* on);
+                          Published<ClassicSettingsBlock>*, bool* on);
   void Release();
 
   Result ReportIdentity(VideoDevice*);  // nothing without a profile
@@ -32,10 +34,12 @@ class AppProfile : public RootObject {
   bool DetectIdentity(VideoDevice*);
   bool NameMediaProcess(VideoDevice*);
 
+  OsMutex mutex_;  // pictures are processed while an event changes the settings
   std::string identity_;
   u32 request_[10] = {};  // five process ids, then a value for each
   bool isBrowser_ = false, isMessenger_ = false;
-  bool isLoaded_ = false, isOn_ = false;
+  bool isLoaded_ = false;
+  std::atomic<bool> isOn_ = false;
 };
 
 }  // namespace roz

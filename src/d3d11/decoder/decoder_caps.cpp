@@ -218,14 +218,14 @@ void GetVideoCapabilities(Dx11VideoDevice* device, u32 type, u32 bytes, void* da
 }  // namespace
 
 void FillDecoderCapsFunctions(const VideoFunctionTables& tables) {
-  SetEntry(tables.video, 0, GetVideoDecoderProfileCount);
-  SetEntry(tables.video, 1, GetVideoDecoderProfile);
-  SetEntry(tables.video, 2, CheckVideoDecoderFormat);
-  SetEntry(tables.video, 3, GetVideoDecoderConfigCount);
-  SetEntry(tables.video, 4, GetVideoDecoderConfig);
-  SetEntry(tables.video, 5, GetVideoDecoderBufferTypeCount);
-  SetEntry(tables.video, 6, GetVideoDecoderBufferInfo);
-  SetEntry(tables.laterA, 1, GetVideoCapabilities);
+  SetEntry<GetVideoDecoderProfileCount>(tables.video, 0);
+  SetEntry<GetVideoDecoderProfile>(tables.video, 1);
+  SetEntry<CheckVideoDecoderFormat>(tables.video, 2);
+  SetEntry<GetVideoDecoderConfigCount>(tables.video, 3);
+  SetEntry<GetVideoDecoderConfig>(tables.video, 4);
+  SetEntry<GetVideoDecoderBufferTypeCount>(tables.video, 5);
+  SetEntry<GetVideoDecoderBufferInfo>(tables.video, 6);
+  SetEntry<GetVideoCapabilities>(tables.laterA, 1);
 }
 
 }  // namespace roz

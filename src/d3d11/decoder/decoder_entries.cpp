@@ -122,18 +122,18 @@ HResult ReturnNotImplemented(void*, void*, void*, void*) { return kHrNotImplemen
 
 void FillDecoderFunctions(const VideoFunctionTables& tables) {
   FillDecoderCapsFunctions(tables);
-  SetEntry(tables.video, 8, CreateVideoDecoder);
-  SetEntry(tables.video, 9, DestroyVideoDecoder);
-  SetEntry(tables.video, 10, VideoDecoderExtension);
-  SetEntry(tables.video, 11, VideoDecoderBeginFrame);
-  SetEntry(tables.video, 12, VideoDecoderEndFrame);
-  SetEntry(tables.video, 13, VideoDecoderSubmitBuffers);
-  SetEntry(tables.video, 77, VideoDecoderGetHandle);
-  SetEntry(tables.laterA, 0, VideoDecoderSubmitBuffers1);
-  SetEntry(tables.laterA, 3, VideoDecoderEnableDownsampling);
-  SetEntry(tables.laterA, 4, ReturnNotImplemented);
-  SetEntry(tables.laterB, 2, VideoDecoderBeginFrame1);
-  SetEntry(tables.laterB, 3, VideoDecoderSubmitBuffers2);
+  SetEntry<CreateVideoDecoder>(tables.video, 8);
+  SetEntry<DestroyVideoDecoder>(tables.video, 9);
+  SetEntry<VideoDecoderExtension>(tables.video, 10);
+  SetEntry<VideoDecoderBeginFrame>(tables.video, 11);
+  SetEntry<VideoDecoderEndFrame>(tables.video, 12);
+  SetEntry<VideoDecoderSubmitBuffers>(tables.video, 13);
+  SetEntry<VideoDecoderGetHandle>(tables.video, 77);
+  SetEntry<VideoDecoderSubmitBuffers1>(tables.laterA, 0);
+  SetEntry<VideoDecoderEnableDownsampling>(tables.laterA, 3);
+  SetEntryWithoutTurn(tables.laterA, 4, ReturnNotImplemented);
+  SetEntry<VideoDecoderBeginFrame1>(tables.laterB, 2);
+  SetEntry<VideoDecoderSubmitBuffers2>(tables.laterB, 3);
 }
 
 }  // namespace roz

@@ -123,8 +123,7 @@ HResult Dx11DecodeObject::BeginFrame(VideoDevice* device, const DecoderBeginFram
   if (stream_ == nullptr) return kHrFail;
   const auto* const view =
       arguments.view != nullptr ? arguments.view->Get<DecoderOutputView>() : nullptr;
-  if (view == nullptr || view->resource == nullptr) return kHrInvalidArgument;
-  Dx11Resource* const target = view->resource->GetSubresource(view->arraySlice);
+  Dx11Resource* const target = view != nullptr ? view->GetSurface() : nullptr;
   if (target == nullptr) return kHrInvalidArgument;
   accessSlice_ = view->accessSlice;
 

@@ -41,18 +41,18 @@ bool NormalizeArguments(const Dx11CreateDeviceArgs& given, Dx11CreateDeviceArgs*
 
 void FillDeviceFunctions(Dx11DeviceFunctionsOut& out) {
   FillResourceFunctions(out.deviceFunctions);
-  SetEntry(out.deviceFunctions, 11, GetSupportedEventIds);
-  SetEntry(out.deviceFunctions, 12, PostDeviceEvent);
-  SetEntry(out.pageSlotFunctions, 0, QueryUnsupported);
-  SetEntry(out.pageSlotFunctions, 1, ReleasePageSlot);
-  SetEntry(out.pageSlotFunctions, 2, AcquirePageSlot);
-  SetEntry(out.pageSlotFunctions, 3, DetachPageSlot);
-  SetEntry(out.pageSlotFunctions, 4, QueryPageSlot);
+  SetEntryWithoutTurn(out.deviceFunctions, 11, GetSupportedEventIds);
+  SetEntryWithoutTurn(out.deviceFunctions, 12, PostDeviceEvent);
+  SetEntryWithoutTurn(out.pageSlotFunctions, 0, QueryUnsupported);
+  SetEntry<ReleasePageSlot>(out.pageSlotFunctions, 1);
+  SetEntry<AcquirePageSlot>(out.pageSlotFunctions, 2);
+  SetEntry<DetachPageSlot>(out.pageSlotFunctions, 3);
+  SetEntry<QueryPageSlot>(out.pageSlotFunctions, 4);
 }
 
 void FillVideoFunctions(Dx11DeviceFunctionsOut& out) {
   for (const u32 index : {7, 14, 22, 48, 51, 54}) {
-    SetEntry(out.videoFunctions, index, CalcPrivateObjectSize);
+    SetEntryWithoutTurn(out.videoFunctions, index, CalcPrivateObjectSize);
   }
   const VideoFunctionTables tables = {out.videoFunctions, out.laterFunctionsA, out.laterFunctionsB};
   FillDecoderFunctions(tables);
@@ -67,7 +67,7 @@ HResult FillDx11DeviceFunctions(const Dx11CreateDeviceArgs& arguments,
   std::unique_ptr<Dx11VideoDevice> device = Dx11VideoDevice::Create(arguments);
   if (device == nullptr) return kHrFail;
   out.device = static_cast<VideoDevice*>(device.release());
-  SetEntry(out.deviceFunctions, 0, DestroyDevice);
+  SetEntryWithoutTurn(out.deviceFunctions, 0, DestroyDevice);
   FillVideoFunctions(out);
   return kHrOk;
 }

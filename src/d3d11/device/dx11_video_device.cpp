@@ -186,6 +186,7 @@ bool Dx11VideoDevice::IsHostStateBit6() {
 
 HResult DestroyDevice(Dx11VideoDevice* device) {
   if (device == nullptr) return kHrFail;
+  { const DeviceTurn last(device); }  // for resources that waited for one
   device->Teardown();
   delete device;
   return kHrOk;

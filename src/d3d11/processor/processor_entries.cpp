@@ -10,14 +10,14 @@ namespace roz {
 void FillProcessorFunctions(const VideoFunctionTables& tables) {
   FillEnumeratorFunctions(tables.video);
   FillProcessorStateFunctions(tables.video, tables.laterA, tables.laterB);
-  SetEntry(tables.video, 47, VideoProcessorBlt);
-  SetEntry(tables.video, 49, CreateVideoDecoderOutputView);
-  SetEntry(tables.video, 50, DestroyView<DecoderOutputView>);
-  SetEntry(tables.video, 52, CreateVideoProcessorInputView);
-  SetEntry(tables.video, 53, DestroyView<ProcessorInputView>);
-  SetEntry(tables.video, 55, CreateVideoProcessorOutputView);
-  SetEntry(tables.video, 56, DestroyView<ProcessorOutputView>);
-  SetEntry(tables.laterA, 2, CheckVideoProcessorFormatConversion);
+  SetEntry<VideoProcessorBlt>(tables.video, 47);
+  SetEntry<CreateVideoDecoderOutputView>(tables.video, 49);
+  SetEntry<DestroyView<DecoderOutputView>>(tables.video, 50);
+  SetEntry<CreateVideoProcessorInputView>(tables.video, 52);
+  SetEntry<DestroyView<ProcessorInputView>>(tables.video, 53);
+  SetEntry<CreateVideoProcessorOutputView>(tables.video, 55);
+  SetEntry<DestroyView<ProcessorOutputView>>(tables.video, 56);
+  SetEntry<CheckVideoProcessorFormatConversion>(tables.laterA, 2);
 }
 
 }  // namespace roz

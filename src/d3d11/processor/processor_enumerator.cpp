@@ -293,13 +293,13 @@ void CheckVideoProcessorFormatConversion(VideoDevice* device, HostObject11* hand
 }
 
 void FillEnumeratorFunctions(void** videoFunctions) {
-  SetEntry(videoFunctions, 15, CreateVideoProcessorEnum);
-  SetEntry(videoFunctions, 16, DestroyVideoProcessorEnum);
-  SetEntry(videoFunctions, 17, CheckVideoProcessorFormat);
-  SetEntry(videoFunctions, 18, GetVideoProcessorCaps);
-  SetEntry(videoFunctions, 19, GetVideoProcessorRateConversionCaps);
-  SetEntry(videoFunctions, 20, GetVideoProcessorCustomRate);
-  SetEntry(videoFunctions, 21, GetVideoProcessorFilterRange);
+  SetEntry<CreateVideoProcessorEnum>(videoFunctions, 15);
+  SetEntry<DestroyVideoProcessorEnum>(videoFunctions, 16);
+  SetEntry<CheckVideoProcessorFormat>(videoFunctions, 17);
+  SetEntry<GetVideoProcessorCaps>(videoFunctions, 18);
+  SetEntry<GetVideoProcessorRateConversionCaps>(videoFunctions, 19);
+  SetEntry<GetVideoProcessorCustomRate>(videoFunctions, 20);
+  SetEntry<GetVideoProcessorFilterRange>(videoFunctions, 21);
 }
 
 }  // namespace roz

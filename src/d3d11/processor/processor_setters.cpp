@@ -273,39 +273,39 @@ void GetBehaviorHints(VideoDevice*, Handle, u32, u32, u32, u32, const void*, u32
 }  // namespace
 
 void FillProcessorStateFunctions(void** video, void** laterA, void** laterB) {
-  SetEntry(video, 23, CreateVideoProcessor);
-  SetEntry(video, 24, DestroyVideoProcessor);
-  SetEntry(video, 25, SetOutputTargetRect);
-  SetEntry(video, 26, SetOutputBackgroundColor);
-  SetEntry(video, 27, SetOutputColorSpace);
-  SetEntry(video, 28, SetOutputAlphaFillMode);
-  SetEntry(video, 29, SetOutputConstriction);
-  SetEntry(video, 30, SetOutputStereoMode);
-  SetEntry(video, 31, SetOutputExtension);
-  SetEntry(video, 32, GetOutputExtension);
-  SetEntry(video, 33, SetStreamFrameFormat);
-  SetEntry(video, 34, SetStreamColorSpace);
-  SetEntry(video, 35, SetStreamOutputRate);
-  SetEntry(video, 36, SetStreamSourceRect);
-  SetEntry(video, 37, SetStreamDestRect);
-  SetEntry(video, 38, SetStreamAlpha);
-  SetEntry(video, 39, Ignore);  // palette
-  SetEntry(video, 40, Ignore);  // aspect ratio of the pixels
-  SetEntry(video, 41, SetStreamLumaKey);
-  SetEntry(video, 42, SetStreamStereoFormat);
-  SetEntry(video, 43, SetStreamAutoProcessingMode);
-  SetEntry(video, 44, SetStreamFilter);
-  SetEntry(video, 45, UnsupportedStreamExtension);
-  SetEntry(video, 46, UnsupportedStreamExtension);
-  SetEntry(video, 57, Ignore);  // hazard of a view that is read after it was written
-  SetEntry(video, 79, SetStreamRotation);
-  SetEntry(laterA, 5, Ignore);
-  SetEntry(laterA, 6, SetOutputColorSpace1);
-  SetEntry(laterA, 7, SetStreamColorSpace1);
-  SetEntry(laterA, 8, Ignore);
-  SetEntry(laterA, 9, GetBehaviorHints);
-  SetEntry(laterB, 0, SetOutputHdrMetadata);
-  SetEntry(laterB, 1, SetStreamHdrMetadata);
+  SetEntry<CreateVideoProcessor>(video, 23);
+  SetEntry<DestroyVideoProcessor>(video, 24);
+  SetEntry<SetOutputTargetRect>(video, 25);
+  SetEntry<SetOutputBackgroundColor>(video, 26);
+  SetEntry<SetOutputColorSpace>(video, 27);
+  SetEntry<SetOutputAlphaFillMode>(video, 28);
+  SetEntry<SetOutputConstriction>(video, 29);
+  SetEntry<SetOutputStereoMode>(video, 30);
+  SetEntry<SetOutputExtension>(video, 31);
+  SetEntry<GetOutputExtension>(video, 32);
+  SetEntry<SetStreamFrameFormat>(video, 33);
+  SetEntry<SetStreamColorSpace>(video, 34);
+  SetEntry<SetStreamOutputRate>(video, 35);
+  SetEntry<SetStreamSourceRect>(video, 36);
+  SetEntry<SetStreamDestRect>(video, 37);
+  SetEntry<SetStreamAlpha>(video, 38);
+  SetEntryWithoutTurn(video, 39, Ignore);  // palette
+  SetEntryWithoutTurn(video, 40, Ignore);  // aspect ratio of the pixels
+  SetEntry<SetStreamLumaKey>(video, 41);
+  SetEntry<SetStreamStereoFormat>(video, 42);
+  SetEntry<SetStreamAutoProcessingMode>(video, 43);
+  SetEntry<SetStreamFilter>(video, 44);
+  SetEntry<UnsupportedStreamExtension>(video, 45);
+  SetEntry<UnsupportedStreamExtension>(video, 46);
+  SetEntryWithoutTurn(video, 57, Ignore);  // hazard of a view that is read after it was written
+  SetEntry<SetStreamRotation>(video, 79);
+  SetEntryWithoutTurn(laterA, 5, Ignore);
+  SetEntry<SetOutputColorSpace1>(laterA, 6);
+  SetEntry<SetStreamColorSpace1>(laterA, 7);
+  SetEntryWithoutTurn(laterA, 8, Ignore);
+  SetEntry<GetBehaviorHints>(laterA, 9);
+  SetEntry<SetOutputHdrMetadata>(laterB, 0);
+  SetEntry<SetStreamHdrMetadata>(laterB, 1);
 }
 
 }  // namespace roz

@@ -172,7 +172,7 @@ bool ProcessorBlt::FindTargets() {
   if (isStereo ? view_.sliceCount != 2 : view_.sliceCount > 1) return false;
   output_ = view_.GetSurface();
   if (isStereo && output_ != nullptr) {
-    rightOutput_ = view_.resource->GetSubresource(view_.firstSlice + 1);
+    rightOutput_ = view_.GetSurface(1);
   }
   return output_ != nullptr && (!isStereo || rightOutput_ != nullptr);
 }
@@ -427,7 +427,7 @@ Result ProcessorBlt::Convert(VideoResource* to, ColorSpace11 toSpace, VideoResou
   stream.colorSpace = fromSpace;
 
   ProcessorInputView view;
-  view.resource = static_cast<Dx11Resource*>(from);
+  view.resource = from;
   HostObject11 input;
   input.object = &view;
   const BltStream11 streams[] = {{.isEnabled = 1, .input = &input}};

@@ -15,11 +15,17 @@ HResult StoreView(const View& view, HostObject11* handle) {
   return handle->object != nullptr ? kHrOk : kHrOutOfMemory;
 }
 
+Dx11Resource* GetSlice(VideoResource* texture, u32 number) {
+  return texture != nullptr ? static_cast<Dx11Resource*>(texture)->GetSubresource(number) : nullptr;
+}
+
 }  // namespace
 
-Dx11Resource* ProcessorOutputView::GetSurface() const {
-  return resource != nullptr ? resource->GetSubresource(firstSlice) : nullptr;
+Dx11Resource* ProcessorOutputView::GetSurface(u32 next) const {
+  return GetSlice(resource, firstSlice + next);
 }
+
+Dx11Resource* DecoderOutputView::GetSurface() const { return GetSlice(resource, arraySlice); }
 
 void StampViewTime(ProcessorInputView& view, u32 frame, bool isInterlaced) {
   constexpr u64 kSecond = 10'000'000;

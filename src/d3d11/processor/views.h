@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/resource/kept_resource.h"
 #include "platform/host/d3d11_video_ddi.h"
 
 namespace roz {
@@ -8,9 +9,9 @@ class VideoDevice;
 
 // How the host names the surfaces of a Blt and of a decoder.
 struct ProcessorOutputView {
-  Dx11Resource* GetSurface() const;  // null when there is no such one
+  Dx11Resource* GetSurface(u32 next = 0) const;  // null when there is no such one
 
-  Dx11Resource* resource = nullptr;
+  KeptResource resource;
   u32 firstSlice = 0, sliceCount = 0;  // of a texture array; 0 counts as 1
 };
 
@@ -20,7 +21,9 @@ struct ProcessorInputView : ProcessorOutputView {
 };
 
 struct DecoderOutputView {
-  Dx11Resource* resource = nullptr;
+  Dx11Resource* GetSurface() const;  // or null
+
+  KeptResource resource;
   u32 arraySlice = 0, accessSlice = 0;
   Guid profile;
 };

@@ -88,9 +88,7 @@ bool Dx11Resource::StoreSubresource(u32 number, std::unique_ptr<Dx11Resource> sl
 
 void Dx11Resource::CloseSubresource(VideoDevice* device, u32 number) {
   if (number == 0 || GetSubresource(number) == nullptr) return;
-  const std::unique_ptr<Dx11Resource> slice = std::move(slots_[number - 1]);
-  slice->SetTrackedSize(device, 0);
-  slice->ReleaseResources(device);
+  DeviceTurn::DestroyResource(device, slots_[number - 1].release());
 }
 
 void Dx11Resource::ReleaseMembers(VideoDevice* device) {

@@ -272,7 +272,7 @@ void Dx9DeviceContext::TagJobEnd(u32 record[18]) {
 // Only work that the library tells of is ordered. What one engine alone uses needs nothing: a
 // context's own work is in order.
 
-void Dx9DeviceContext::WaitFor(u32 engines) {
+void Dx9DeviceContext::WaitFor(u32 engines, VideoResource* resource) {
   for (u32 rest = engines & ~GetEngineBit(); rest != 0; rest &= rest - 1) {
     const u32 engine = std::countr_zero(rest);
     CommandWriter& writer = *device_.writers[engine];
@@ -280,7 +280,11 @@ void Dx9DeviceContext::WaitFor(u32 engines) {
     if (engine != kEngineMain && context == 0) continue;  // closed, so its work is done
     std::unique_ptr<HostFence>& fence = fences_[engine];
     if (fence == nullptr) fence = HostFence::Create(device_.hostDevice);
-    if (fence != nullptr) fence->Order(context, hostContext_);
+    if (fence != nullptr) {
+      fence->Order(context, hostContext_);
+    } else if (resource->Lock(&device_, kLockNoFlush) == kResultOk) {  // this thread waits
+      resource->Unlock(&device_);
+    }
   }
 }
 
@@ -290,7 +294,7 @@ u32 Dx9DeviceContext::GetEngineBit() const { return hostContext_ != 0 ? 1u << ki
 void Dx9DeviceContext::WaitFirstFence(VideoResource* resource) {
   if (resource == nullptr) return;
   const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
-  if ((users.readers & GetEngineBit()) == 0) WaitFor(users.writer);
+  if ((users.readers & GetEngineBit()) == 0) WaitFor(users.writer, resource);
 }
 
 void Dx9DeviceContext::SignalSecondFence(VideoResource* resource) {
@@ -300,7 +304,7 @@ void Dx9DeviceContext::SignalSecondFence(VideoResource* resource) {
 void Dx9DeviceContext::WaitSecondFence(VideoResource* resource) {
   if (resource == nullptr) return;
   const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
-  WaitFor(users.writer | users.readers);
+  WaitFor(users.writer | users.readers, resource);
 }
 
 void Dx9DeviceContext::SignalFirstFence(VideoResource* resource) {

@@ -49,7 +49,7 @@ class Dx9DeviceContext : public HostEngineContext {
   void SendJobTag(const u8 tag[16], const void* payload, u32 bytes);
   void SendPatch(const HostPatchBlock&);
   u32 GetEngineBit() const;
-  void WaitFor(u32 engines);
+  void WaitFor(u32 engines, VideoResource*);  // with what they do to it
 
   Dx9VideoDevice& device_;
   std::unique_ptr<HostFence> fences_[kEngineCount];  // by which this one waits for the others

@@ -4,6 +4,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/root_object.h"
 #include "d3d9/overlay/frame_interval_guard.h"
 #include "platform/host/d3d9_ddi.h"
@@ -67,7 +68,7 @@ class Overlay9 : public RootObject {
   VideoResource* processedPicture_ = nullptr;
   VideoResource* references_[kMostReferences] = {};  // copies of the last sources, in turns
   u32 referenceCount_ = 0, filledCount_ = 0, newestReference_ = 0;
-  const VideoResource* lastSource_ = nullptr;
+  KeptResource lastSource_;
 
   std::unique_ptr<OverlayController> secondPlane_;
   SurfaceQueue secondQueue_ = {.plane = 1};

@@ -145,7 +145,8 @@ void DestroyResourceWrapper(VideoDevice* device, VideoResource* resource) {
   OverlayController* const overlay = device->GetOverlayController();
   if (overlaySlot != nullptr && *overlaySlot != 0 && overlay != nullptr) overlay->Release(device);
 
-  // A readable copy that no set owns goes with its picture.
+  // Some applications never end their lock. A readable copy that no set owns goes with its picture.
+  UnlockDecodeTargetResource(device, resource);
   auto* const copy = static_cast<ReadbackSlotRecord*>(resource->blobs.Get(kBlobReadback));
   if (copy != nullptr && copy->setId == 0 && copy->surface != nullptr) {
     device->DestroyResource(copy->surface);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "d3d9/services/video_service.h"
 
@@ -30,16 +29,6 @@ class CompositionService : public VideoService {
   u32 SetStreams(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&, CompositionRequest&, u32 view);
   u32 Render(VideoDevice*, CompositionRequest&);
   u32 Present(VideoDevice*, CompositionRequest&);
-
-  // Requests of one frame come one by one. Until the last one the application may release what the
-  // others have named.
-  struct NamedSurface {
-    u32 hostResource = 0, subResource = 0;
-    const VideoResource* surface = nullptr;
-  };
-  VideoResource* FindSurface(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&, u32 sample);
-  bool HasAllSurfaces(VideoDevice*) const;
-  std::vector<NamedSurface> frameSurfaces_;
 
   bool SwitchStereo(VideoDevice*, bool on);
   void RegisterFrameRate(VideoDevice*, f32 rate);

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "core/device/device_turn.h"
 #include "platform/os.h"
 
 namespace roz {
@@ -17,8 +18,10 @@ Result CompletionWorker::Start(Wait wait, Notify notify, IsDone isDone) {
 }
 
 void CompletionWorker::Stop() {
+  if (!IsRunning()) return;
   thread_.RequestStop();
   wake_.Set();
+  const TurnBreak others;  // whoever is being notified may call the library
   thread_.WaitForExit();
   first_ = count_ = 0;
 }

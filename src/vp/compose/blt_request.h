@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/gamut_matrix.h"
 #include "vp/compose/protocol.h"
@@ -15,11 +16,11 @@ namespace roz {
 // One layer of a frame. The entry is a copy, in which the composer changes places and kinds.
 struct PcomBltRequest {
   PcomStreamEntry entry;
-  VideoResource* surface = nullptr;  // null: a solid colour
-  bool isRepeated = false;           // the composer added it
-  bool isOpaque = false;             // hides all that lies below, whatever the entry says
-  u32 rotation = 0;                  // degrees, clockwise
-  ColorSpace color;                  // as far as the entry says it
+  KeptResource surface;     // null: a solid colour, or the application has destroyed it
+  bool isRepeated = false;  // the composer added it
+  bool isOpaque = false;    // hides all that lies below, whatever the entry says
+  u32 rotation = 0;         // degrees, clockwise
+  ColorSpace color;         // as far as the entry says it
   std::optional<ColorConversionMatrix> conversion;  // to RGB; a solid colour has none
   GamutMatrix gamut;
 

@@ -85,7 +85,7 @@ StreamCopies::Copy* StreamCopies::FindFreeCopy(const VideoResource& like, Resour
 
 Result StreamCopies::MakeCopy(VideoDevice* device, Copy* copy, const SampleDesc& stream,
                               ResourceFormat format) {
-  const VideoResource& source = *stream.surface;
+  VideoResource& source = *stream.surface;
   copy->isTaken = true;
   copy->time = 0;
   Result result = copy->picture.EnsureFor(device, source, source.width, source.height, format);

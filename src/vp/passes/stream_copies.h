@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/resource/work_surface.h"
 
 namespace roz {
@@ -26,7 +27,7 @@ class StreamCopies : public RootObject {
 
     WorkSurface picture;
     i64 time = 0;  // with the source, what it shows; 0: nothing that is known
-    const VideoResource* source = nullptr;
+    KeptResource source;
     bool isTaken = false;  // by a stream of this request
   };
   static constexpr u32 kCopies = 16;

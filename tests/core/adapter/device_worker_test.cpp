@@ -47,8 +47,8 @@ TEST_F(Worker, KeepsAsManyDisplaysAsItKnows) {
   event[1] = kTold;
   for (u32 i = 0; i < kKept; ++i) event[kHeaderWords + i * kRecordWords + 1] = 100 + i;
   worker->DispatchEvent(host.device, kHostEventDisplays, event.data());
-  EXPECT_EQ(worker->displayCount, kKept);
-  EXPECT_EQ(worker->displays[5].width, 105);
+  EXPECT_EQ(worker->displays.Get().count, kKept);
+  EXPECT_EQ(worker->displays.Get().records[5].width, 105);
 }
 
 TEST_F(Worker, IgnoresEventsWithoutDeviceOrData) {
@@ -99,7 +99,7 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
       worker->DispatchEvent(host.device, kHostEventDisplays, event);
     }
     worker->RunPendingJobs(host.device);
-    EXPECT_EQ(worker->displays[0].width, 1000 + events);
+    EXPECT_EQ(worker->displays.Get().records[0].width, 1000 + events);
     return host.driver.requests.size() - before;
   };
   const size_t one = countRequests(1);
@@ -110,7 +110,7 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   worker->DispatchEvent(host.device, kHostEventDisplays, kNoDisplay);
   worker->RemoveAllJobs(host.device);
   worker->RunPendingJobs(host.device);
-  EXPECT_EQ(worker->displayCount, 1u) << "the event is gone";
+  EXPECT_EQ(worker->displays.Get().count, 1u) << "the event is gone";
   EXPECT_EQ(countRequests(2), one) << "and in nobody's way";
   host.shell->capEvents->RemoveVideoProcessor();
 }

@@ -6,6 +6,7 @@
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
 #include "core/os/job_queues.h"
+#include "core/os/os_thread.h"
 #include "core/os/system_event_listener.h"
 #include "frontend/engine_clocks.h"
 #include "gpu/family/gpu.h"
@@ -305,6 +306,24 @@ TEST_F(AdapterTest, LeavesEngineStatesToADriverThatManagesThem) {
   requests.clear();
   EXPECT_EQ(power.RequestState(&device, 0x18004, 0, true), 1u);
   EXPECT_TRUE(requests.empty());
+}
+
+TEST_F(AdapterTest, DevicesThatAreMadeAtTheSameMomentShareTheEngines) {
+  device.driver.SetAnswer(0x00C00001, [](std::span<const u32>, std::span<u32>) -> u32 {
+    os::Sleep(10);
+    return 0;
+  });
+  EnginePowerControl& power = *shell.enginePower;
+  const SharedPageRegistry* found[2] = {};
+  OsThread threads[2];
+  for (u32 i = 0; i < 2; ++i) {
+    ASSERT_TRUE(threads[i].Start([&, i] {
+      EXPECT_EQ(power.Initialize(&device), kResultOk);
+      found[i] = power.sharedPages.get();
+    }));
+  }
+  for (OsThread& thread : threads) thread.WaitForExit();
+  EXPECT_EQ(found[0], found[1]);
 }
 
 }  // namespace

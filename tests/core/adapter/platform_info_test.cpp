@@ -290,23 +290,22 @@ TEST_F(ManyDisplays, CountsPixelsOfTheHostsListFirst) {
   EXPECT_EQ((Values{width, height}), (Values{1000, 500}));
 
   DeviceWorker& worker = *shell.worker;
-  worker.displayCount = 2;
-  worker.displays[0] = {.width = 1920, .height = 1080, .refresh = 60};
-  worker.displays[1] = {.flags = 4, .width = 1920, .height = 1080, .refresh = 30};
+  worker.displays.Set({.count = 2,
+                       .records = {{.width = 1920, .height = 1080, .refresh = 60},
+                                   {.flags = 4, .width = 1920, .height = 1080, .refresh = 30}}});
   EXPECT_EQ(platform.GetTotalDisplayPixels(&device), 2 * 2'073'600u);
   EXPECT_EQ(platform.GetTotalRefreshPixelRate(&device), 3'110'400u);
   EXPECT_TRUE(platform.HasDisplayFlag4(&device));
 
-  worker.displays[0] = {.width = 0xFFFFFFFF, .height = 0xFFFF, .refresh = 60};
+  worker.displays.Set(
+      {.count = 1, .records = {{.width = 0xFFFFFFFF, .height = 0xFFFF, .refresh = 60}}});
   EXPECT_EQ(platform.GetTotalDisplayPixels(&device), 0xFFFFFFFF);  // not what is left of it
 }
 
 TEST_F(ManyDisplays, KnowTheirNumberInTheHostsList) {
   Answer(0x01002203, {{1, 1}});  // all are on
   platform.RefreshDisplayModes(&device);
-  shell.worker->displayCount = 2;
-  shell.worker->displays[0].refresh = 60;
-  shell.worker->displays[1].refresh = 144;
+  shell.worker->displays.Set({.count = 2, .records = {{.refresh = 60}, {.refresh = 144}}});
   EXPECT_EQ(platform.GetDisplayRefresh(&device, 1), 144u);
   EXPECT_EQ(platform.GetDisplayRefresh(&device, 2), 0u);
   EXPECT_EQ(platform.GetDisplayRefresh(&device, 6), 0u);

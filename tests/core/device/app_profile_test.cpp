@@ -46,7 +46,7 @@ class Profiles : public testing::Test {
 
   FakeVideoDevice device;
   AppProfile appProfile;
-  NextSettingsBlock block;
+  Published<NextSettingsBlock> block;
   Result result = 0;
   bool isOn = false;
 };
@@ -55,14 +55,14 @@ TEST_F(Profiles, ChangeTheSettingsOfTheProgram) {
   Load(MakeProfile({{"MstrEnbl", 1}, {"BasicBrightness", u32(-5)}, {"ColStretchGain3", 7}}));
   EXPECT_EQ(result, kResultOk);
   EXPECT_TRUE(isOn);
-  EXPECT_EQ(block.brightness, -5);
-  EXPECT_EQ(block.colorStretchGain, 7);
+  EXPECT_EQ(block.Get().brightness, -5);
+  EXPECT_EQ(block.Get().colorStretchGain, 7);
 }
 
 TEST_F(Profiles, ThatAreSwitchedOffChangeNothing) {
   Load(MakeProfile({{"MstrEnbl", 0}, {"DNStrength", 9}}));
   EXPECT_FALSE(isOn);
-  EXPECT_EQ(block.denoiseStrength, 0);
+  EXPECT_EQ(block.Get().denoiseStrength, 0);
 }
 
 TEST_F(Profiles, AreReadOnlyWithinTheirSize) {
@@ -70,7 +70,7 @@ TEST_F(Profiles, AreReadOnlyWithinTheirSize) {
   for (u32 size = 1; size < whole.size(); ++size) {
     Load({whole.begin(), whole.begin() + size});
     EXPECT_EQ(result, kResultOk);
-    EXPECT_EQ(block.denoiseStrength, 0) << size;
+    EXPECT_EQ(block.Get().denoiseStrength, 0) << size;
   }
 
   std::vector<u8> contradictory = whole;
@@ -78,7 +78,7 @@ TEST_F(Profiles, AreReadOnlyWithinTheirSize) {
   std::memset(&contradictory[8 + 24 + 16], 0xFF, 4);  // bytes of a value
   Load(contradictory);
   EXPECT_TRUE(isOn);
-  EXPECT_EQ(block.denoiseStrength, 0);
+  EXPECT_EQ(block.Get().denoiseStrength, 0);
 }
 
 TEST_F(Profiles, FailWhenTheDriverRefuses) {

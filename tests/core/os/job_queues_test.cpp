@@ -213,14 +213,14 @@ TEST_F(JobQueues, WhoeverWaitsRunsTheJobsWhereNoThreadCan) {
 // The new process has neither the threads nor the jobs that ran on them.
 TEST_F(JobQueues, GoOnInAForkedProcess) {
   PostBlocker(kQueueTraceDumps, &deviceA);
-  EXPECT_EQ(RunForked([this] {
+  EXPECT_EQ(RunForked([this]() -> int {
               queues.Pause(kQueueTraceDumps);
               queues.Resume(kQueueTraceDumps);
               Post(kQueueTraceDumps, &deviceA, "x");
               queues.WaitDrained(kQueueTraceDumps);
               queues.RemoveJobs(kQueueTraceDumps, &deviceA, false);
               queues.Shutdown();
-              return GetRan() == "x" ? 0 : 1;
+              _exit(GetRan() == "x" ? 0 : 1);  // nobody has the parent's job here: no leak is meant
             }),
             0);
   release.Set();

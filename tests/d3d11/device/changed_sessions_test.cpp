@@ -158,6 +158,7 @@ class Session11 : public ApplicationSession {
       changes_.resources.push_back(reinterpret_cast<u32>(resource));
     }
     host_.changes = &changes_;
+    changes_.replace = [this](u32 which) { Replace(which % kSurfaceCount); };
   }
   ~Session11() override {
     EXPECT_EQ(host_.openAccessCount, 0);
@@ -170,8 +171,8 @@ class Session11 : public ApplicationSession {
 
   bool Open() override {
     bool isOk = player_->Open();
-    screen_ = host_.CreateResource(kDxgiBgra8, 2 * kWidth, 2 * kHeight);
-    caption_ = host_.CreateResource(kDxgiBgra8, kWidth, kHeight);
+    screen_ = Make(kScreen);
+    caption_ = Make(kCaption);
     ContentDescription11 content = {.inputRate = {60, 1},
                                     .inputWidth = kWidth,
                                     .inputHeight = kHeight,
@@ -179,12 +180,8 @@ class Session11 : public ApplicationSession {
                                     .outputWidth = 2 * kWidth,
                                     .outputHeight = 2 * kHeight};
     ProcessorCreate11 create = {&enumerator_, 0};
-    OutputViewCreate11 output = {.resource = screen_, .enumerator = &enumerator_};
-    InputViewCreate11 caption = {.resource = caption_, .enumerator = &enumerator_};
     isOk = host_.CallVideo(15, &content, &enumerator_) == kHrOk && isOk;
-    isOk = host_.CallVideo(23, &create, &processor_, 0u) == kHrOk && isOk;
-    isOk = host_.CallVideo(55, &output, &output_, 0u) == kHrOk && isOk;
-    return host_.CallVideo(52, &caption, &caption11_, 0u) == kHrOk && isOk;
+    return host_.CallVideo(23, &create, &processor_, 0u) == kHrOk && isOk;
   }
   bool Play() override {
     MakeViews();
@@ -199,7 +196,6 @@ class Session11 : public ApplicationSession {
     DecoderExtension11 extension = {
         .function = 7, .in = status, .inBytes = 24, .out = status, .outBytes = 24};
     host_.CallVideo(10, &player_->decoder, &extension);
-    ReplaceTarget();
 
     SetStates();
     BltStream11 streams[] = {{.isEnabled = 1, .input = &video_},
@@ -207,8 +203,7 @@ class Session11 : public ApplicationSession {
     return host_.CallVideo(47, &processor_, &output_, pictures_, 2u, streams) == kHrOk && isOk;
   }
   void Close() override {
-    for (HostObject11* const view : {&video_, &caption11_}) host_.CallVideo(53, view);
-    host_.CallVideo(56, &output_);
+    DestroyViews();
     host_.CallVideo(24, &processor_);
     host_.CallVideo(16, &enumerator_);
     player_->Close();
@@ -217,23 +212,40 @@ class Session11 : public ApplicationSession {
   }
 
  private:
-  void MakeViews() {
-    DecoderViewCreate11 view = {.resource = player_->target};
-    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_};
-    host_.CallVideo(50, &player_->view);
-    host_.CallVideo(53, &video_);
-    host_.CallVideo(49, &view, &player_->view, 0u);
-    host_.CallVideo(52, &video, &video_, 0u);
+  enum Surface { kTarget, kScreen, kCaption, kSurfaceCount };
+
+  Dx11Resource*& At(u32 surface) {
+    return surface == kTarget ? player_->target : surface == kScreen ? screen_ : caption_;
+  }
+  Dx11Resource* Make(u32 surface) {
+    if (surface == kTarget) {
+      return host_.CreateResource(kDxgiNv12, kWidth, kHeight, {.usage = kUsageDecodeOutput11});
+    }
+    const u32 scale = surface == kScreen ? 2 : 1;
+    return host_.CreateResource(kDxgiBgra8, scale * kWidth, scale * kHeight);
+  }
+  // Its views stay until the next picture.
+  void Replace(u32 surface) {
+    if (At(surface) == nullptr) return;
+    host_.DestroyResource(At(surface));
+    At(surface) = Make(surface);
   }
 
-  // Some applications forget that a texture is gone.
-  void ReplaceTarget() {
-    if (changes_.Change("life of a target", 0) == 0) return;
-    host_.DestroyResource(player_->target);
-    host_.CallVideo(12, &player_->decoder);
-    player_->target =
-        host_.CreateResource(kDxgiNv12, kWidth, kHeight, {.usage = kUsageDecodeOutput11});
-    MakeViews();
+  void DestroyViews() {
+    host_.CallVideo(50, &player_->view);
+    for (HostObject11* const view : {&video_, &caption11_}) host_.CallVideo(53, view);
+    host_.CallVideo(56, &output_);
+  }
+  void MakeViews() {
+    DestroyViews();
+    DecoderViewCreate11 target = {.resource = player_->target};
+    host_.CallVideo(49, &target, &player_->view, 0u);
+    InputViewCreate11 video = {.resource = player_->target, .enumerator = &enumerator_};
+    host_.CallVideo(52, &video, &video_, 0u);
+    InputViewCreate11 caption = {.resource = caption_, .enumerator = &enumerator_};
+    host_.CallVideo(52, &caption, &caption11_, 0u);
+    OutputViewCreate11 output = {.resource = screen_, .enumerator = &enumerator_};
+    host_.CallVideo(55, &output, &output_, 0u);
   }
 
   void Ask() {

@@ -6,6 +6,7 @@
 #include "core/registry/service_registry.h"
 #include "core/resource/video_resource.h"
 #include "d3d9/decode/decode_frame.h"
+#include "decode/submission/readback_record.h"
 #include "frontend/video_guids.h"
 #include "gpu/family/codec_bits.h"
 #include "gpu/family/gpu_decoder.h"
@@ -329,6 +330,29 @@ TEST(Dx9Decoder, ExtensionsCheckTheirBlocks) {
   DxvaPrivateBuffer in = {request.data(), 28};
   EXPECT_EQ(player.Extend(0x96, &in, &out), kHrNotImplemented);
   EXPECT_EQ(player.Extend(0x97, &in, &out), kHrNotImplemented);
+}
+
+TEST(Dx9Decoder, TargetsMayGoWhileTheirCopiesAreRead) {
+  for (const u32 mode : {kReadbackShared, kReadbackUntilUnlock, kReadbackKept}) {
+    SCOPED_TRACE(mode);
+    Decoding9 decoding;
+    Dx9Player& player = *decoding.player;
+    decoding.host.device->deviceOptions->adtMode = mode;
+    ASSERT_TRUE(player.Open());
+    u32 request[7] = {0, 0, 0, 1, 64, 32, 0}, pitch[2] = {};
+    const DxvaPrivateBuffer in = {request, sizeof(request)};
+    DxvaPrivateBuffer out = {pitch, sizeof(pitch)};
+    ASSERT_EQ(player.Extend(0x96, &in, &out), kHrOk);
+    for (u32 i = 0; i < 3; ++i) {
+      ASSERT_TRUE(player.Play(1));
+      D3DDDIARG_LOCK lock = {};
+      VideoResource* const target = decoding.host.GetWrapper(player.target);
+      ASSERT_EQ(decoding.host.library.lockResource(decoding.host.device, target, &lock), kHrOk);
+      decoding.host.DestroyResource(player.target);
+      player.target =
+          decoding.host.CreateResource(MakeFourCc("NV12"), 64, 32, kResourceDecodeTarget);
+    }
+  }
 }
 
 // --- HEVC for good

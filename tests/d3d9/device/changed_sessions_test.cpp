@@ -1,8 +1,12 @@
 #include "tests/standin/changed_sessions.h"
+
+#include <cstring>
+
 #include "d3d9/resource/d3d_format.h"
 #include "frontend/video_guids.h"
 #include "platform/host/hresults.h"
 #include "tests/d3d9/decode/decoding9.h"
+#include "vp/compose/protocol.h"
 
 namespace roz {
 namespace {
@@ -90,7 +94,8 @@ constexpr i32 kWidth = Dx9Player::kWidth, kHeight = Dx9Player::kHeight;
 constexpr u32 kNv12 = MakeFourCc("NV12");
 constexpr D3DDDI_VIDEODESC kVideo = {kWidth, kHeight, 2, kNv12, {30, 1}, {60, 1}};
 
-// Asks what there is, decodes a picture, draws it on the screen and shows it in an overlay.
+// Asks what there is, decodes a picture, draws it on the screen, composes it with a caption and
+// shows it in an overlay.
 class Session9 : public ApplicationSession {
  public:
   Session9(GpuVariant variant, const SampleStream& stream) : host_(MakeHost(), variant) {
@@ -119,6 +124,7 @@ class Session9 : public ApplicationSession {
       if (resource != 0) changes_.resources.push_back(resource);
     }
     host_.changes = &changes_;
+    changes_.replace = [this](u32 which) { Replace(which % kSurfaceCount); };
   }
   ~Session9() override {
     host_.DestroyDevice();
@@ -130,12 +136,13 @@ class Session9 : public ApplicationSession {
 
   bool Open() override {
     bool isOk = player_->Open();
-    screen_ = host_.CreateResource(kD3dX8R8G8B8, 2 * kWidth, 2 * kHeight, kResourceProcessorTarget);
-    shown_ = host_.CreateResource(kD3dX8R8G8B8, kWidth, kHeight, kResourceOverlay);
+    screen_ = Make(kScreen);
+    shown_ = Make(kShown);
     D3DDDIARG_CREATEVIDEOPROCESSDEVICE create = {
         .guid = &kProcessorGuids[0], .video = kVideo, .targetFormat = kD3dX8R8G8B8};
     if (host_.Call(76, &create) != kHrOk) isOk = false;
     processor_ = create.processor;
+    isOk = OpenComposer() && isOk;
     D3DDDIARG_CREATEOVERLAY overlay = {.info = GetOverlay()};
     hasOverlay_ = host_.Call(85, &overlay) == kHrOk;  // newer GPUs have none
     overlay_ = overlay.overlay;
@@ -150,14 +157,16 @@ class Session9 : public ApplicationSession {
     u8 status[24] = {};
     DxvaPrivateBuffer out = {status, sizeof(status)}, in = {status, sizeof(status)};
     player_->Extend(7, &in, &out);
-    ReplaceTarget();
     const bool isDrawn = Draw();
-    return Show() && isOk && isDrawn;
+    const bool isComposed = Compose();
+    return Show() && isOk && isDrawn && isComposed;
   }
   void Close() override {
     player_->Close();
-    if (processor_ != nullptr) host_.Call(77, processor_);
-    processor_ = nullptr;
+    for (void** const service : {&processor_, &composer_}) {
+      if (*service != nullptr) host_.Call(77, *service);
+      *service = nullptr;
+    }
     D3DDDIARG_DESTROYOVERLAY destroy = {overlay_};
     if (overlay_ != nullptr) host_.Call(90, &destroy);
     overlay_ = nullptr;
@@ -176,12 +185,24 @@ class Session9 : public ApplicationSession {
             .source = {0, 0, kWidth, kHeight}};
   }
 
-  // Some applications forget that a surface is gone.
-  void ReplaceTarget() {
-    if (changes_.Change("life of a target", 0) == 0) return;
-    host_.DestroyResource(player_->target);
-    player_->End();
-    player_->target = host_.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
+  enum Surface { kTarget, kScreen, kShown, kSurfaceCount };
+
+  u32& At(u32 surface) {
+    return surface == kTarget ? player_->target : surface == kScreen ? screen_ : shown_;
+  }
+  u32 Make(u32 surface) {
+    if (surface == kTarget) {
+      return host_.CreateResource(kNv12, kWidth, kHeight, kResourceDecodeTarget);
+    }
+    return surface == kScreen
+               ? host_.CreateResource(kD3dX8R8G8B8, 2 * kWidth, 2 * kHeight,
+                                      kResourceProcessorTarget)
+               : host_.CreateResource(kD3dX8R8G8B8, kWidth, kHeight, kResourceOverlay);
+  }
+  void Replace(u32 surface) {
+    if (At(surface) == 0) return;
+    host_.DestroyResource(At(surface));
+    At(surface) = Make(surface);
   }
 
   // The host makes room for as much as it is told.
@@ -254,6 +275,57 @@ class Session9 : public ApplicationSession {
     return host_.Call(79, &end) == kHrOk && hasBegun && isDrawn;
   }
 
+  // Requests to the composer lie in memory of the application's, which the host hands on.
+  template <typename Block>
+  bool Ask(u32 command, const Block& block, std::initializer_list<u32> surfaces = {}) {
+    DxvaVideoSample samples[2] = {};
+    std::ranges::transform(surfaces, samples,
+                           [](u32 surface) { return DxvaVideoSample{.hostResource = surface}; });
+    composition_[0] = u32(4 * composition_.size());
+    composition_[1] = command;
+    std::memcpy(&composition_[4], &block, sizeof(block));
+    D3DDDIARG_VIDEOPROCESSBLT blt = {.processor = composer_,
+                                     .filters = {i32(reinterpret_cast<u32>(composition_.data()))},
+                                     .samples = samples,
+                                     .sampleCount = u32(surfaces.size())};
+    host_.changes = nullptr;
+    const HResult result = composer_ != nullptr ? host_.Call(81, &blt) : kHrFail;
+    host_.changes = &changes_;
+    changes_.MayReplace();
+    return result == kHrOk && composition_[2] == kPcomOk;
+  }
+  bool OpenComposer() {
+    D3DDDIARG_CREATEVIDEOPROCESSDEVICE create = {
+        .guid = &kCompositionGuid, .video = kVideo, .targetFormat = kD3dX8R8G8B8};
+    host_.changes = nullptr;
+    host_.Call(76, &create);
+    host_.changes = &changes_;
+    composer_ = create.processor;
+    const struct {
+      PcomOpenRequest request = {.flags = kPcomOpenCallerOutput};
+      PcomOpenAnswer answer;
+    } opening;
+    return Ask(1, opening);
+  }
+  bool Compose() {
+    PcomStreamSet set;
+    set.count = 1 + changes_.Change("number of layers", 1) % 2;
+    for (u32 i = 0; i < 2; ++i) {
+      PcomStreamEntry& entry = set.entries[0][i];
+      const auto change = [this](i32 value) { return i32(changes_.Change("layer", u32(value))); };
+      entry.kind = i == 0 ? kPcomMainVideo : kPcomRgb;
+      entry.surface = 1;
+      entry.alpha = u32(change(255));
+      entry.source = {change(0), change(0), change(kWidth), change(kHeight)};
+      entry.destination = {change(0), change(0), change(2 * kWidth), change(2 * kHeight)};
+    }
+    const PcomOutputRequest output = {.rect = {0, 0, 2 * kWidth, 2 * kHeight}, .hasTarget = 1};
+    const bool hasOutput = Ask(2, output, {screen_});
+    const bool hasStreams = Ask(3, set, {player_->target, shown_});
+    Ask(3, set, {player_->target, shown_});  // once more on top
+    return Ask(4, PcomRenderRequest()) && hasOutput && hasStreams;
+  }
+
   bool Show() {
     if (!hasOverlay_) return true;
     D3DDDIARG_UPDATEOVERLAY update = {overlay_, GetOverlay()};
@@ -265,7 +337,8 @@ class Session9 : public ApplicationSession {
   Dx9Host host_;
   ChangedCalls changes_{kValues};
   std::unique_ptr<Dx9Player> player_;
-  void* processor_ = nullptr;
+  void *processor_ = nullptr, *composer_ = nullptr;
+  std::vector<u32> composition_ = std::vector<u32>(0x6218 / 4);  // a request
   Overlay9* overlay_ = nullptr;
   bool hasOverlay_ = false;
   u32 screen_ = 0, shown_ = 0;

@@ -257,16 +257,25 @@ TEST_F(Composition, GoesOnWithoutWhatWasReleasedMeanwhile) {
   streams->entries[0][0].source = streams->entries[0][0].destination = {0, 0, 64, 32};
   const PcomOutputRequest output = {.rect = {0, 0, 64, 32}, .hasTarget = 1};
   const u32 formats[] = {MakeFourCc("NV12"), kD3dX8R8G8B8};
-  for (u32 released = 0; released < 2; ++released) {
-    ASSERT_EQ(Ask(2, output, 1, 1), kPcomOk);
-    ASSERT_EQ(Ask(3, *streams, 0, 1), kPcomOk);
-    host.DestroyResource(samples[released].hostResource);
-    EXPECT_EQ(Ask(4, PcomRenderRequest()), kPcomFailed);
-    samples[released].hostResource =
-        host.CreateResource(formats[released], 64, 32, released * kResourceProcessorTarget);
-    ASSERT_EQ(Ask(2, output, 1, 1), kPcomOk);
-    ASSERT_EQ(Ask(3, *streams, 0, 1), kPcomOk);
-    EXPECT_EQ(Ask(4, PcomRenderRequest()), kPcomOk);
+  // What comes after the release: the next frame, more streams, or the drawing.
+  for (const u32 next : {2, 3, 4}) {
+    for (u32 released = 0; released < 2; ++released) {
+      SCOPED_TRACE(testing::Message() << next << ", " << released);
+      ASSERT_EQ(Ask(2, output, 1, 1), kPcomOk);
+      ASSERT_EQ(Ask(3, *streams, 0, 1), kPcomOk);
+      host.DestroyResource(samples[released].hostResource);
+      samples[released].hostResource =
+          host.CreateResource(formats[released], 64, 32, released * kResourceProcessorTarget);
+      if (next == 3) {
+        EXPECT_EQ(Ask(3, *streams, 0, 1), kPcomFailed);
+      }
+      if (next == 4) {
+        EXPECT_EQ(Ask(4, PcomRenderRequest()), kPcomFailed);
+      }
+      ASSERT_EQ(Ask(2, output, 1, 1), kPcomOk);
+      ASSERT_EQ(Ask(3, *streams, 0, 1), kPcomOk);
+      EXPECT_EQ(Ask(4, PcomRenderRequest()), kPcomOk);
+    }
   }
 }
 

@@ -6,6 +6,7 @@
 #include "encode/interface/encode_interface_factory.h"
 #include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
+#include "standin/dx9_player.h"
 #include "standin/kex_firmware.h"
 #include "tests/encode/interface/encoder_road.h"
 
@@ -81,6 +82,13 @@ struct KexApplication {
     return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
   }
 
+  // The oldest one of a full session; false: there is none.
+  bool TakeOutput() {
+    u32 record[14] = {40};
+    output[3] = At(record);
+    return Run(15, {1}) == kEncodeOk && output[2] == 1 && Run(16, {record[2]}) == kEncodeOk;
+  }
+
   std::unique_ptr<EncoderRoad> road;
   KexFirmware firmware;
   u32 session = 0, handle = 0;
@@ -107,6 +115,31 @@ TEST(KexHosts, SessionsRunOnBothApis) {
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
       }
     }
+  }
+}
+
+// All engines work on one decode target, and on one picture for the encoder.
+TEST(KexHosts, TakePicturesWhileOthersAreDecoded) {
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    if (GpuVariant(variant) == GpuVariant::k110c) continue;  // without an encoder
+    SCOPED_TRACE(variant);
+    KexApplication application(GpuVariant(variant), false);
+    auto& road = static_cast<EncoderRoad9&>(*application.road);
+    Dx9Player player(road.GetHost());
+    ASSERT_TRUE(player.Open());
+    ASSERT_EQ(application.Create(kFull), kEncodeOk);
+    for (u32 i = 0; i < 8; ++i) {
+      ASSERT_TRUE(player.Play(u8(i)));
+      if (i % 4 == 3) continue;
+      ASSERT_TRUE(road.Scale(player.target, Dx9Player::kWidth, Dx9Player::kHeight));
+      ASSERT_EQ(application.Encode(), kEncodeOk);
+    }
+    for (u32 i = 0; i < 6; ++i) {
+      road.FinishWork();
+      EXPECT_TRUE(application.TakeOutput()) << i;
+    }
+    EXPECT_EQ(application.Destroy(kFull), kEncodeOk);
+    player.Close();
   }
 }
 
