@@ -26,6 +26,7 @@ void PlayFrames(benchmark::State& state, const FrameRoadEntry& entry) {
   state.counters["host calls"] = cost.hostCalls;
   state.counters["waits"] = cost.waitingLocks;
   state.counters["allocations"] = cost.allocations;
+  state.counters["bytes"] = cost.bytes;
 }
 
 const bool kAreRegistered = [] {

@@ -327,9 +327,11 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     const HostPicture* const to = host.FindPicture(block->toResource, block->toSubResource);
     const HostPicture* const from = host.FindPicture(block->fromResource, block->fromSubResource);
     if (host.Fails() || to == nullptr || from == nullptr || !to->IsOfKind(*from)) return 1;
+    const HostRectangle toRect = ToRectangle(*block->toBox),
+                        fromRect = ToRectangle(*block->fromBox);
+    host.cost.pictureBytes += to->CountBytes(toRect) + from->CountBytes(fromRect);
     host.engines.AddCopy(kMainContext, {{block->toResource, true}, {block->fromResource}},
-                         [&host, to = *to, from = *from, toRect = ToRectangle(*block->toBox),
-                          fromRect = ToRectangle(*block->fromBox)] {
+                         [=, &host, to = *to, from = *from] {
                            CopyPicture(host.memory, to, toRect, from, fromRect);
                          });
     return 0;
@@ -338,13 +340,11 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     const HostPicture* const picture = host.FindPicture(block->hostResource, block->subResource);
     if (host.Fails() || picture == nullptr) return 1;
-    const u32 color = PackColor(block->color);
-    const u64 packed[3] = {color};
-    const u64 planar[3] = {color >> 16 & 0xFF, (color >> 8 & 0xFF) | (color & 0xFF) << 8};
+    const HostRectangle rect = ToRectangle(*block->box);
+    host.cost.pictureBytes += picture->CountBytes(rect);
     host.engines.AddCopy(kMainContext, {{block->hostResource, true}},
-                         [=, &host, picture = *picture, rect = ToRectangle(*block->box)] {
-                           FillPicture(host.memory, picture, rect,
-                                       picture.planeCount == 1 ? packed : planar);
+                         [=, &host, picture = *picture, color = PackColor(block->color)] {
+                           FillPicture(host.memory, picture, rect, color);
                          });
     return 0;
   };

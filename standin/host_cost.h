@@ -21,6 +21,7 @@ struct HostCost {
   std::atomic<u32> hostCalls = 0;     // all of them
   std::atomic<u32> waitingLocks = 0;  // on memory that work of the same frame uses
   std::atomic<u32> allocations = 0;   // of the stand-ins, while they answered
+  std::atomic<u32> pictureBytes = 0;  // that the host copied or filled, read ones and written ones
 
   // Tells apart what the stand-ins allocate; whoever counts allocations sets it.
   u32 (*countAllocations)() = nullptr;

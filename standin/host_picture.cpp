@@ -50,6 +50,16 @@ HostPicture::HostPicture(PixelKind kind, u32 pictureWidth, u32 pictureHeight)
   planeCount = 3;
 }
 
+u32 HostPicture::CountBytes(const HostRectangle& rect) const {
+  u32 bytes = 0;
+  for (u32 i = 0; i < planeCount; ++i) {
+    const PixelRange range = ToPlane(*this, planes[i], rect);
+    if (range.left >= range.right || range.top >= range.bottom) continue;
+    bytes += (range.right - range.left) * (range.bottom - range.top) * planes[i].elementBytes;
+  }
+  return bytes;
+}
+
 bool HostPicture::IsOfKind(const HostPicture& other) const {
   return planeCount == other.planeCount && planes[0].elementBytes == other.planes[0].elementBytes;
 }
@@ -80,7 +90,16 @@ bool CopyPicture(GpuMemory& memory, const HostPicture& to, const HostRectangle& 
 }
 
 void FillPicture(GpuMemory& memory, const HostPicture& picture, const HostRectangle& rect,
-                 const u64 values[3]) {
+                 u32 color) {
+  u64 values[3] = {color};
+  if (picture.planeCount != 1) {
+    const bool isDeep = picture.planes[0].elementBytes == 2;
+    const auto getSample = [=](u32 shift) { return (color >> shift & 0xFF) * (isDeep ? 257 : 1); };
+    const u32 u = getSample(8), v = getSample(0);
+    values[0] = getSample(16);
+    values[1] = picture.planeCount == 2 ? u | v << (isDeep ? 16 : 8) : v;
+    values[2] = u;
+  }
   u8* const pixels = memory.AtPlace(picture.gpuAddress, picture.GetBytes());
   if (pixels == nullptr) return;
   for (u32 i = 0; i < picture.planeCount; ++i) {

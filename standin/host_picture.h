@@ -27,6 +27,7 @@ struct HostPicture {
   u64 gpuAddress = 0;
 
   u32 GetBytes() const { return pitch * rows; }
+  u32 CountBytes(const HostRectangle&) const;     // within it
   bool IsOfKind(const HostPicture& other) const;  // copies go between these
 };
 
@@ -34,7 +35,7 @@ struct HostPicture {
 bool CopyPicture(GpuMemory&, const HostPicture& to, const HostRectangle& toRect,
                  const HostPicture& from, const HostRectangle& fromRect);
 
-// values: an element of each plane
-void FillPicture(GpuMemory&, const HostPicture&, const HostRectangle&, const u64 values[3]);
+// The colour's bytes: alpha, then red, green and blue, or Y, U and V.
+void FillPicture(GpuMemory&, const HostPicture&, const HostRectangle&, u32 color);
 
 }  // namespace roz

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <limits>
 
 #include "platform/types.h"
@@ -24,6 +25,19 @@ struct FloatRect {
 
 constexpr bool HaveSameSize(const FloatRect& a, const FloatRect& b) {
   return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
+}
+
+// The chroma samples that a part of a picture touches, each of two by two pixels. Those at an odd
+// edge belong to both sides of it: whoever writes either side writes them.
+inline FloatRect GetChromaRect(const FloatRect& pixels) {
+  return {std::floor(pixels.left / 2), std::floor(pixels.top / 2), std::ceil(pixels.right / 2),
+          std::ceil(pixels.bottom / 2)};
+}
+
+// All pixels of those samples.
+inline FloatRect AlignToChroma(const FloatRect& pixels) {
+  const FloatRect samples = GetChromaRect(pixels);
+  return {2 * samples.left, 2 * samples.top, 2 * samples.right, 2 * samples.bottom};
 }
 
 // The integer part, as far as the type reaches; 0 for what is not a number.

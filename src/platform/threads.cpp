@@ -21,6 +21,11 @@ void Thread::Join() {
   process_ = 0;
 }
 
+void Thread::Leave() {
+  if (IsHere()) pthread_detach(thread_);
+  process_ = 0;
+}
+
 bool Thread::IsHere() const { return process_ != 0 && process_ == GetProcessId(); }
 
 void Condition::NotifyAll() {

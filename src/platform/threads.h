@@ -15,6 +15,7 @@ class Thread {
  public:
   bool Start(void* (*body)(void*), void* context);  // false: the system refuses it
   void Join();                                      // returns at once where the thread is not
+  void Leave();                                     // nobody will wait for it
 
   bool IsHere() const;  // started and not joined, by this process
   bool IsCurrent() const { return IsHere() && pthread_equal(thread_, pthread_self()) != 0; }

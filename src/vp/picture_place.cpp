@@ -3,11 +3,20 @@
 #include <algorithm>
 #include <utility>
 
+#include "gpu/surfaces/surface_base.h"
+
 namespace roz {
 
 FloatRect Intersect(const FloatRect& a, const FloatRect& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
           std::min(a.bottom, b.bottom)};
+}
+
+std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part) {
+  return {{{whole.left, whole.top, whole.right, part.top},
+           {whole.left, part.bottom, whole.right, whole.bottom},
+           {whole.left, part.top, part.left, part.bottom},
+           {part.right, part.top, whole.right, part.bottom}}};
 }
 
 FloatRect PicturePlace::GetSource(const FloatRect& part) const {
@@ -37,6 +46,18 @@ FloatRect PicturePlace::GetSource(const FloatRect& part) const {
     return f32(distance * (f64(from.bottom) - from.top) / height + from.top);
   };
   return {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+}
+
+PicturePlace PicturePlace::OnPlanes(const SurfaceBase& fromPlane,
+                                    const SurfaceBase& toPlane) const {
+  PicturePlace place = {fromPlane.ScaleRectToSurface(from), toPlane.ScaleRectToSurface(to),
+                        rotation};
+  const FloatRect touched = toPlane.GetTouchedRect(to);
+  if (touched == place.to) return place;
+  place.from =
+      Intersect(place.GetSource(touched), FloatRect::FromSize(fromPlane.width, fromPlane.height));
+  place.to = touched;
+  return place;
 }
 
 bool PicturePlace::ClipTo(const FloatRect& window) {

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
+
 #include "core/float_rect.h"
+#include "core/forward.h"
 
 namespace roz {
 
@@ -14,9 +17,16 @@ struct PicturePlace {
   // What of the picture is seen in a part of the destination.
   FloatRect GetSource(const FloatRect& part) const;
 
+  // The same place on a plane of each picture, with all samples of the second one that it touches.
+  PicturePlace OnPlanes(const SurfaceBase& fromPlane, const SurfaceBase& toPlane) const;
+
   // Leaves what lies within the window. False: nothing does, and all stays as it was.
   bool ClipTo(const FloatRect& window);
 };
+
+// What lies around a part of a rectangle: above and below, then at the left and at the right. Some
+// may be empty.
+std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part);
 
 // The part that two rectangles share; empty, perhaps less than that, when they share none.
 FloatRect Intersect(const FloatRect&, const FloatRect&);

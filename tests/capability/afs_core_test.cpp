@@ -46,7 +46,6 @@ TEST_F(ModelCore, GrantsFeaturesAndAsksForClocksOnce) {
 
   Describe();
   EXPECT_EQ(CountClockRequests(), 1u);
-  capEvents().ResetStreamModes();  // for another processor; this one goes on
   capEvents().SelectStreamModes(host->device, 0);
   EXPECT_EQ(Current(FeatureId::Deinterlacing), 8u);
   processor.source.right = 1280;
@@ -107,7 +106,7 @@ struct PatientCallback {
   [[gnu::stdcall]] static u32 Run(u32 context, u32, u32 bits, u32, u32) {
     auto& self = *reinterpret_cast<PatientCallback*>(context);
     self.players.push_back(
-        std::async(std::launch::async, [&self] { self.capEvents.ResetStreamModes(); }));
+        std::async(std::launch::async, [&self] { self.capEvents.AddVideoProcessor(); }));
     const auto state = self.players.back().wait_for(std::chrono::seconds(5));
     if (state != std::future_status::ready) ++self.hangs;
     return bits;

@@ -78,34 +78,19 @@ TEST(CapEventFrontEnd, StartsNoEventWhilePaused) {
   EXPECT_EQ(fixture.TakeCalls(), (Calls{"power 0"}));
 }
 
-TEST(CapEventFrontEnd, HandsOnStreamInformation) {
-  struct Case {
-    const char* name;
-    bool isQueueing, hasChanged;
-    u8 processorUsageIs2;
-    Calls dx9, pcom, dx11;
-  };
-  const Case cases[] = {
-      {"plain", false, false, 0, {"set"}, {"set"}, {"set"}},
-      {"queued", true, true, 0, {"apply"}, {"apply"}, {"streams", "apply"}},
-      {"unchanged", true, false, 0, {}, {}, {}},
-      {"at once", true, true, 1, {"apply"}, {"apply"}, {"apply now"}},
-  };
-  for (const Case& row : cases) {
-    SCOPED_TRACE(row.name);
-    FrontEndFixture fixture(row.isQueueing);
-    fixture.manager->core().hasChanged = row.hasChanged;
-    fixture.manager->processorUsageIs2 = row.processorUsageIs2;
-
+// Pictures are drawn with what follows from their description, and from all that came before.
+TEST(CapEventFrontEnd, DescribesStreamsAtOnce) {
+  alignas(8) char unread[8] = {};  // only the manager looks at the processor
+  auto& processor = reinterpret_cast<Dx11VideoProcessor&>(unread);
+  for (const bool isQueueing : {false, true}) {
+    FrontEndFixture fixture(isQueueing);
     StreamDesc request;
     EXPECT_EQ(fixture.frontEnd->SetStreamInfoDX9(&fixture.device, request, nullptr), kResultOk);
-    EXPECT_EQ(fixture.TakeCalls(), row.dx9);
     EXPECT_EQ(fixture.frontEnd->SetStreamInfoPCOM(&fixture.device, {}), kResultOk);
-    EXPECT_EQ(fixture.TakeCalls(), row.pcom);
-    alignas(8) char unread[8] = {};  // only the manager looks at the processor
-    auto& processor = reinterpret_cast<Dx11VideoProcessor&>(unread);
+    EXPECT_EQ(fixture.log.Take(), (Calls{"set", "set"}));
+    fixture.frontEnd->NotifyPowerEvent(&fixture.device);
     EXPECT_EQ(fixture.frontEnd->SetStreamInfoDX11(&fixture.device, processor), kResultOk);
-    EXPECT_EQ(fixture.TakeCalls(), row.dx11);
+    EXPECT_EQ(fixture.log.Take(), (Calls{"power 0", "set"}));
   }
 }
 
@@ -113,11 +98,8 @@ TEST(CapEventFrontEnd, TossPointDropsOnlyWhatIsQueued) {
   FrontEndFixture fixture(true);
   fixture.device.SetSetting(kSetting_CmStrategyTossPoint, 1);
   fixture.frontEnd->AddPerformanceClient(&fixture.device, true);
-  fixture.manager->processorUsageIs2 = 1;
-  alignas(8) char unread[8] = {};
-  fixture.frontEnd->SetStreamInfoDX11(&fixture.device,
-                                      reinterpret_cast<Dx11VideoProcessor&>(unread));
-  EXPECT_EQ(fixture.TakeCalls(), (Calls{"apply now"}));
+  fixture.frontEnd->SetStreamInfoPCOM(&fixture.device, {});
+  EXPECT_EQ(fixture.TakeCalls(), (Calls{"set"}));
 }
 
 // Notices that come from timers run on the queue, also beside a plain front end.

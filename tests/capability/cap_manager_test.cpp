@@ -188,7 +188,6 @@ class SeveralStreams : public Dx11VideoProcessor {
 
   u32 GetStreamCount() const override { return u32(streams.size()); }
   VideoResource* GetOutputTarget() const override { return target; }
-  bool IsDescriptionTwo() const override { return true; }
   bool IsStreamEnabled(u32 i) const override { return streams[i].isEnabled; }
   VideoResource* GetInputSurface(u32 i) const override { return streams[i].picture; }
   FloatRect GetSourceRect(u32) const override { return {0.5f, 0, 10.9f, 8}; }

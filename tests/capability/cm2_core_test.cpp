@@ -169,10 +169,14 @@ TEST_F(RecordCore, ComputesOnceForTheSameDescription) {
   other.enabledCount = other.streamCount = 1;
   other.sourceRect[0] = FloatRect::FromSize(1280, 720);
   core.SetStreamInfoDX11(host->device, other);
-  const PcomStreamInfo composition = {.usePcom = 1};
-  EXPECT_FALSE(core.UpdateStreamStatePCOM(host->device, composition));
+  const auto isDecidedFor = [&](const PcomStreamInfo& composition) {
+    const u32 decisions = policy->evaluations;
+    core.SetStreamInfoPCOM(host->device, composition);
+    return policy->evaluations != decisions;
+  };
+  EXPECT_FALSE(isDecidedFor({.usePcom = 1}));
   core.SetStreamInfoDX9(host->device, stream);
-  EXPECT_TRUE(core.UpdateStreamStatePCOM(host->device, composition));
+  EXPECT_TRUE(isDecidedFor({.usePcom = 1}));
 }
 
 TEST_F(RecordCore, LetsSettingsAndPlatformHaveTheirSay) {
@@ -261,6 +265,31 @@ TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
       Describe();
       EXPECT_EQ(Current(FeatureId::Deinterlacing), before) << isOn;
     }
+    host.reset();
+  }
+}
+
+// An interlaced video in a corner of a page.
+TEST_F(PlayingMachine, FieldsOfFurtherStreamsAreDeinterlaced) {
+  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
+    SCOPED_TRACE(u32(variant));
+    Start(variant);
+    CapCore& core = *host->shell->capManager->GetCore();
+    StreamInfoDX11 info = {.enabledCount = 2, .otherCount = 2, .streamCount = 2};
+    for (u32 i = 0; i < 2; ++i) {
+      info.enabled[i] = 1;
+      info.sourceRect[i] = FloatRect::FromSize(1280, 720);
+    }
+    for (const u32 bit : {0, 4}) {
+      info.interlaced[1] = bit != 0;
+      info.deinterlaceBit[1] = bit;
+      core.SetStreamInfoDX11(host->device, info);
+      core.SelectStreamModes(1);
+      EXPECT_EQ(Current(FeatureId::Deinterlacing), bit);
+      core.SelectStreamModes(0);
+      EXPECT_EQ(Current(FeatureId::Deinterlacing), 0u);
+    }
+    host->DestroyDevice();
     host.reset();
   }
 }

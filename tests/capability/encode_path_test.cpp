@@ -7,6 +7,7 @@
 #include "diagnostics/shared_page_registry.h"
 #include "encode/interface/create_encode_factory.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 #include "standin/fake_device.h"
 
@@ -155,6 +156,9 @@ TEST_F(CapRegisterTest, OnlyItsOwnWritersTakeJobs) {
   for (u32 i = 0; i < 70; ++i) ASSERT_EQ(Run({101}), kEncodeOk);
   factory->Release(&device);
   EXPECT_EQ(jobs->openUses, 0);
+
+  device.shell->gpu = &GetGpu(GpuVariant::k135a);  // has other registers
+  EXPECT_EQ(Run({101}), kEncodeNotSupported);
 }
 
 TEST_F(CapRegisterTest, VersionsAndCapabilities) {

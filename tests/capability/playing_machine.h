@@ -28,7 +28,6 @@ class OneStreamProcessor : public Dx11VideoProcessor {
 
   u32 GetStreamCount() const override { return 1; }
   VideoResource* GetOutputTarget() const override { return nullptr; }
-  bool IsDescriptionTwo() const override { return false; }
   bool IsStreamEnabled(u32) const override { return true; }
   VideoResource* GetInputSurface(u32) const override { return picture; }
   FloatRect GetSourceRect(u32) const override { return source; }

@@ -53,8 +53,6 @@ class RecordingCore : public CapCore {
  public:
   explicit RecordingCore(CallLog& log) : log_(log) {}
 
-  bool hasChanged = true;
-
   u32 GetCurrentUnderlayRequest(VideoDevice*) override { return 0; }
   u32 GetHolisticAdaptOptions() const override { return 0; }
   bool IsModernPlatform() const override { return true; }
@@ -66,11 +64,6 @@ class RecordingCore : public CapCore {
   Result SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&) override { return Log("set"); }
   Result SetStreamInfoPCOM(VideoDevice*, const PcomStreamInfo&) override { return Log("set"); }
   Result SetStreamInfoDX11(VideoDevice*, const StreamInfoDX11&) override { return Log("set"); }
-  bool UpdateStreamStateDX9(VideoDevice*, const StreamInfoDX9&) override { return hasChanged; }
-  bool UpdateStreamStatePCOM(VideoDevice*, const PcomStreamInfo&) override { return hasChanged; }
-  bool UpdateStreamStateDX11(VideoDevice*, const StreamInfoDX11&) override { return hasChanged; }
-  void ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&) override { Log("streams"); }
-  void ApplyStreamState(VideoDevice*, bool reset) override { Log(reset ? "apply" : "apply now"); }
 
  private:
   Result Log(const char* call) {
@@ -89,7 +82,6 @@ class RecordingManager : public CapManager {
 
   std::vector<const VideoDevice*> devices;  // are logged by their place in here
   Result result = kResultOk;
-  u8 processorUsageIs2 = 0;
 
   RecordingCore& core() { return static_cast<RecordingCore&>(*core_); }
 
@@ -109,9 +101,7 @@ class RecordingManager : public CapManager {
     Log("underlay", request.target);
   }
   void BuildStreamInfo(VideoDevice*, StreamDesc&, VideoResource*, StreamInfoDX9*) override {}
-  void BuildStreamInfoDX11(Dx11VideoProcessor&, StreamInfoDX11* out) override {
-    out->processorUsageIs2 = processorUsageIs2;
-  }
+  void BuildStreamInfoDX11(Dx11VideoProcessor&, StreamInfoDX11*) override {}
 
  private:
   Result Log(const char* call, const VideoDevice* device) {

@@ -15,6 +15,7 @@ struct FrameCost {
   u32 submissions = 0, emptyCalls = 0, words = 0;  // as in HostCost
   u32 draws = 0, dispatches = 0;
   u32 hostCalls = 0, waitingLocks = 0, allocations = 0;
+  u32 bytes = 0;  // of pictures that are read or written, once for each program or copy
 };
 
 // An application that does the same with one frame after the other.
@@ -31,6 +32,7 @@ class FrameRoad {
   bool Measure(u32 frames, FrameCost* out);
 
  protected:
+  u32 pictureBytes_ = 0;           // so far, for FrameCost
   void FinishWork(EngineQueues&);  // what the GPU allocates doesn't count
 
  private:
@@ -45,6 +47,7 @@ struct FrameRoadEntry {
   const char* name;
   std::unique_ptr<FrameRoad> (*make)();
   u32 submissions = 1;  // wanted; one for each engine that a frame needs
+  u32 bytes = 0;        // wanted, where it is known how many there must be
 };
 
 std::span<const FrameRoadEntry> GetFrameRoads();

@@ -71,6 +71,7 @@ class Application11 : public PictureApplication {
     }
     const u32 fields = request.isInterlaced ? kFrameTopFirst11 : kFrameProgressive11;
     host_.CallVideo(33, &processor_, 0u, fields);
+    host_.CallVideo(44, &processor_, 0u, kBrightness, 1u, i32(request.brightness * 10));
     host_.CallVideo(44, &processor_, 0u, kContrast, 1u, i32(request.contrast * 100));
     return true;
   }
@@ -82,7 +83,7 @@ class Application11 : public PictureApplication {
   }
 
  private:
-  static constexpr u32 kContrast = 1;  // among the filters
+  enum Filter : u32 { kBrightness, kContrast };
 
   static HostRect11 ToHost(const FloatRect& rect) {
     return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
@@ -97,7 +98,10 @@ class Application11 : public PictureApplication {
   void SetOutput(const PictureRequest& request) {
     const HostRect11 rect = ToHost(request.target);
     host_.CallVideo(25, &processor_, 1u, &rect);
-    if (request.background) host_.CallVideo(26, &processor_, 0u, &*request.background);
+    if (request.constriction) host_.CallVideo(29, &processor_, 1u, *request.constriction);
+    if (request.background) {
+      host_.CallVideo(26, &processor_, u32(request.isBackgroundYCbCr), &*request.background);
+    }
     if (request.space) host_.Call(host_.functions.laterFunctionsA[6], &processor_, *request.space);
     if (request.displayLuminance == 0) return;
     constexpr u32 kHdr10 = 1;
@@ -196,7 +200,7 @@ class Application9 : public PictureApplication {
     blt_ = {.processor = processor_,
             .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
             .format = kSampleProgressive | DescribeColors(request.space),
-            .procAmp = {0, i32(request.contrast * kOne), 0, kOne},
+            .procAmp = {i32(request.brightness * kOne), i32(request.contrast * kOne), 0, kOne},
             .alpha = kOne,
             .samples = samples_.data(),
             .sampleCount = u32(samples_.size())};

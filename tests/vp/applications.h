@@ -43,9 +43,11 @@ struct PictureRequest {
   std::vector<Layer> layers;
   std::optional<u32> space = {};
   std::optional<HostColor11> background = {};
-  bool isInterlaced = false;  // the lowest one; the top field comes first
-  f32 contrast = 1;           // of the lowest one
-  u32 displayLuminance = 0;   // cd/m2; 0: unknown
+  bool isBackgroundYCbCr = false;    // in the output's colours
+  bool isInterlaced = false;         // the lowest one; the top field comes first
+  f32 contrast = 1, brightness = 0;  // of the lowest one
+  u32 displayLuminance = 0;          // cd/m2; 0: unknown
+  std::optional<HostSize11> constriction = {};
 };
 
 // Asks for pictures as the applications of one of the front ends do.

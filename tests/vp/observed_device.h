@@ -19,8 +19,10 @@ class ProgramObserver {
  public:
   virtual ~ProgramObserver() = default;
   virtual void Begin(VideoResource&) {}  // a new one
-  // Textures, and images that are read or written.
+  // Textures, and images that are read or written: so many samples wide, perhaps with some beyond
+  // the end.
   virtual void Read(SurfaceBase&, const u8 channels[4], u32 width, u32 height) {}
+  virtual void ReadBeyond(SurfaceBase&, const f32* borderOrNull) {}  // a texture's border
   virtual void BindTarget(SurfaceBase&, SurfaceFormat view, bool isExchanged) {}
   virtual void BindConstants(SurfaceBase&, u32 bytes, u32 offset, u32 slot) {}
   virtual void BindElements(SurfaceBase&, u32 bytes, u32 offset) {}
@@ -36,9 +38,15 @@ class ObservedPlane : public FamilySurface {
   void WriteImageDescriptor(VideoDevice* device, u32 slot, SurfaceFormat view, u32 numberFormat,
                             const u8 channels[4], u32 access, u32 viewWidth,
                             u32 viewHeight) override {
-    observer_.Read(*this, channels, viewWidth, viewHeight);
+    const u32 elements = viewWidth != 0 ? viewWidth : GetWidthInFormat(view);
+    observer_.Read(*this, channels, elements * BytesPerElementOfFormat(view) / bytesPerElement,
+                   viewHeight);
     FamilySurface::WriteImageDescriptor(device, slot, view, numberFormat, channels, access,
                                         viewWidth, viewHeight);
+  }
+  Result BindTexture(VideoDevice* device, u32 slot, const TextureView& view) override {
+    observer_.ReadBeyond(*this, view.border);
+    return FamilySurface::BindTexture(device, slot, view);
   }
   void BindColorTarget(VideoDevice* device, u32 target, SurfaceFormat view, u32 numberFormat,
                        u32 swap) override {
@@ -67,31 +75,18 @@ class ObservedPlane : public FamilySurface {
   ProgramObserver& observer_;
 };
 
-// Lets an observer see all pictures and buffers that a host's device makes from now on, and grants
-// it only the features that the test wants. The device must outlive it.
-class ObservedDevice {
+// Lets an observer see all pictures and buffers that a device makes from now on. The device must
+// outlive it.
+class ObservedPictures {
  public:
-  ObservedDevice(VideoDevice& device, ProgramObserver& observer)
-      : device_(device),
-        observer_(observer),
-        manager_(std::move(device.shell->capManager)),
-        choices_(std::move(device.shell->featureState)),
-        features(*device.shell) {
-    device.shell->featureState.swap(choices_);  // the user's own
-    ForgetConstants();
+  ObservedPictures(VideoDevice& device, ProgramObserver& observer)
+      : device_(device), observer_(observer) {
     device.resourceManager = std::make_unique<Resources>(*this, std::move(device.resourceManager));
   }
-  ~ObservedDevice() {
+  ~ObservedPictures() {
     device_.resourceManager = static_cast<Resources&>(*device_.resourceManager).TakeReal();
-    device_.shell->capManager = std::move(manager_);
   }
-  ObservedDevice(const ObservedDevice&) = delete;
-
-  // Programs may leave some of their constants as older ones left them.
-  void ForgetConstants() {
-    RecycledBufferList* const buffers = device_.GetWriter(kEngineMain)->buffers.get();
-    if (buffers != nullptr) buffers->ReleaseAll(&device_);
-  }
+  ObservedPictures(const ObservedPictures&) = delete;
 
   void Observe(VideoResource& resource) {
     observer_.Begin(resource);
@@ -109,7 +104,7 @@ class ObservedDevice {
  private:
   class Resources : public ResourceManager {
    public:
-    Resources(ObservedDevice& owner, std::unique_ptr<ResourceManager> real)
+    Resources(ObservedPictures& owner, std::unique_ptr<ResourceManager> real)
         : owner_(owner), real_(std::move(real)) {}
 
     Result CreateResource(VideoDevice* device, VideoResource** out, u32 width, u32 height,
@@ -126,12 +121,36 @@ class ObservedDevice {
     std::unique_ptr<ResourceManager> TakeReal() { return std::move(real_); }
 
    private:
-    ObservedDevice& owner_;
+    ObservedPictures& owner_;
     std::unique_ptr<ResourceManager> real_;
   };
 
   VideoDevice& device_;
   ProgramObserver& observer_;
+};
+
+// Also grants the device only the features that the test wants.
+class ObservedDevice : public ObservedPictures {
+ public:
+  ObservedDevice(VideoDevice& device, ProgramObserver& observer)
+      : ObservedPictures(device, observer),
+        device_(device),
+        manager_(std::move(device.shell->capManager)),
+        choices_(std::move(device.shell->featureState)),
+        features(*device.shell) {
+    device.shell->featureState.swap(choices_);  // the user's own
+    ForgetConstants();
+  }
+  ~ObservedDevice() { device_.shell->capManager = std::move(manager_); }
+
+  // Programs may leave some of their constants as older ones left them.
+  void ForgetConstants() {
+    RecycledBufferList* const buffers = device_.GetWriter(kEngineMain)->buffers.get();
+    if (buffers != nullptr) buffers->ReleaseAll(&device_);
+  }
+
+ private:
+  VideoDevice& device_;
   std::unique_ptr<CapManager> manager_;
   std::unique_ptr<FeatureState> choices_;
 

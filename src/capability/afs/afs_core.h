@@ -47,7 +47,6 @@ class AFSCore : public CapCore {
   void DescribeReferenceStream(u32 width, u32 height, u32 framesPerSecond);
   void FillDisplayInputs(VideoDevice*);
 
-  void StoreScanOfStreams(const StreamInfoDX11&, bool streamsChanged);
   bool StoreFurtherStreams(const StreamInfoDX9&);
   bool StoreFurtherStreams(const StreamInfoDX11&);
 

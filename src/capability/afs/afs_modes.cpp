@@ -444,11 +444,7 @@ void AFSCore::LimitToUserChoices(const ModeSet& chosen, ModeSet* modes) const {
   }
   modes->trueWhite.modes &= chosen.trueWhite.modes;
   modes->pulldown.modes &= chosen.pulldown.modes;
-
-  const PlatformInfoProvider* const provider = shell_->infoProvider.get();
-  if (provider != nullptr && !provider->GetUserChoices().deinterlaceAutoDetect) {
-    modes->deinterlacing.modes = std::min(modes->deinterlacing.modes, chosen.deinterlacing.modes);
-  }
+  modes->deinterlacing.modes = std::min(modes->deinterlacing.modes, chosen.deinterlacing.modes);
   if (snapshot_.interlaced == 0) modes->deinterlacing.modes = 0;
 }
 
@@ -481,7 +477,7 @@ Result AFSCore::UpdateCurrentModes(VideoDevice* device) {
     return kResultOk;
   }
 
-  ModeSet chosen;
+  ModeSet chosen = {.deinterlacing = {~0u}};  // unless the user has chosen a way
   ReadZelSettings(&chosen, provider.GetUserChoices());
   ModelResult result;
   bool passes = false;

@@ -35,13 +35,7 @@ class CM2Core : public CapCore {
   Result SetStreamInfoPCOM(VideoDevice*, const PcomStreamInfo&) override;
   Result SetStreamInfoDX11(VideoDevice*, const StreamInfoDX11&) override;
   Result SetDecodeStreamInfo(VideoDevice*, const StreamInfoDX9&) override;
-  bool UpdateStreamStateDX9(VideoDevice*, const StreamInfoDX9&) override;
-  bool UpdateStreamStatePCOM(VideoDevice*, const PcomStreamInfo&) override;
-  bool UpdateStreamStateDX11(VideoDevice*, const StreamInfoDX11&) override;
-  void ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&) override;
-  void ApplyStreamState(VideoDevice*, bool resetStreamSets) override;
   Result SetStreamState(const StreamSnapshot&) override;
-  void ResetStreamModes() override;
 
   // --- Decisions
 
@@ -87,16 +81,15 @@ class CM2Core : public CapCore {
   bool StoreFurtherStreams(const StreamInfoDX9&);
   bool StoreFurtherStreams(const StreamInfoDX11&, u32 main);
   bool StoreLargeFrameRate(VideoDevice*, f64 pixels);
-  bool FinishUpdate(VideoDevice*, bool changed);
+  Result FinishUpdate(VideoDevice*, bool changed);
 
   // Modes.
   Result ComputeRunningModes(VideoDevice*, PolicyClocks*, ModeSet*);
-  ModeSet BuildUserChoices(VideoDevice*) const;
+  ModeSet BuildUserChoices(VideoDevice*);
   void ApplySupportSettings(ModeSet*) const;
   void ApplyModeOverrides(const ModeSet& user, ModeSet*);
   void FinishOfferedModes(VideoDevice* orNull, const ModeSet& user, ModeSet*) const;
   void ApplyPlatformRestrictions(VideoDevice* orNull, ModeSet*) const;
-  bool IsPostProcessingOff() const;
 
   // Clocks.
   Result RequestPerformanceLevel(VideoDevice*, bool forceHigh);

@@ -16,15 +16,21 @@ bool CM2Core::StoreLargeFrameRate(VideoDevice* device, f64 pixels) {
   return StoreFrameRate(device) && pixels > kHighStreamPixels;
 }
 
-bool CM2Core::FinishUpdate(VideoDevice* device, bool changed) {
+Result CM2Core::FinishUpdate(VideoDevice* device, bool changed) {
+  hasStreamInfo_ = true;
   if (isForced_) {
     isForced_ = false;
     AddReason(ROZ_TWEAK(" asked for"));
     changed = true;
   }
-  if (!changed) RequestClocks(device, policyClocks_.engineMHz, policyClocks_.memoryMHz);
-  hasStreamInfo_ = true;
-  return changed;
+  if (changed) {
+    RefreshPerformanceLevel(device);
+    UpdateCurrentModes(device);
+    ReportReason(device, false);
+  } else {
+    RequestClocks(device, policyClocks_.engineMHz, policyClocks_.memoryMHz);
+  }
+  return kResultOk;
 }
 
 // --- Direct3D 9
@@ -45,9 +51,9 @@ bool CM2Core::StoreFurtherStreams(const StreamInfoDX9& info) {
   return changed;
 }
 
-bool CM2Core::UpdateStreamStateDX9(VideoDevice* device, const StreamInfoDX9& info) {
+Result CM2Core::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info) {
   ++updateCount_;
-  if (device == nullptr) return false;
+  if (device == nullptr) return kResultOk;
   StartReason(ROZ_TWEAK("streams:"));
   const VideoResource* const source = info.sourceResource;
   const StreamMarks marks = source != nullptr ? GetStreamMarks(*source) : StreamMarks{};
@@ -68,8 +74,8 @@ bool CM2Core::UpdateStreamStateDX9(VideoDevice* device, const StreamInfoDX9& inf
   changed |= Store(snapshot_.exclusiveMode, GetProvider(device).IsInExclusiveMode(),
                    ROZ_TWEAK(" exclusive mode"));
   changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
-  changed |= Store(isQualityOff_, marks.isShared, ROZ_TWEAK(" quality"));
-  isQualityAllowed_ = !isQualityOff_;
+  isQualityOff_ = marks.isShared;
+  changed |= Store(isQualityAllowed_, IsVideoQualityAllowed(device), ROZ_TWEAK(" quality"));
   ChangeDecisions([](Decisions& decisions) {
     decisions.streamCount = 1;
     decisions.mainStream = 0;
@@ -79,11 +85,6 @@ bool CM2Core::UpdateStreamStateDX9(VideoDevice* device, const StreamInfoDX9& inf
   return FinishUpdate(device, changed);
 }
 
-Result CM2Core::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info) {
-  if (UpdateStreamStateDX9(device, info)) ApplyStreamState(device, true);
-  return kResultOk;
-}
-
 Result CM2Core::SetDecodeStreamInfo(VideoDevice* device, const StreamInfoDX9& info) {
   isForced_ = true;
   return SetStreamInfoDX9(device, info);
@@ -91,9 +92,9 @@ Result CM2Core::SetDecodeStreamInfo(VideoDevice* device, const StreamInfoDX9& in
 
 // --- Composition
 
-bool CM2Core::UpdateStreamStatePCOM(VideoDevice* device, const PcomStreamInfo& info) {
+Result CM2Core::SetStreamInfoPCOM(VideoDevice* device, const PcomStreamInfo& info) {
   ++updateCount_;
-  if (device == nullptr || streamInfoSource_ == kStreamInfoDX11) return false;
+  if (device == nullptr || streamInfoSource_ == kStreamInfoDX11) return kResultOk;
   StartReason(ROZ_TWEAK("composed:"));
 
   bool changed = Store(snapshot_.interlaced, info.interlaced, ROZ_TWEAK(" interlaced"));
@@ -109,11 +110,6 @@ bool CM2Core::UpdateStreamStatePCOM(VideoDevice* device, const PcomStreamInfo& i
   changed |= Store(snapshot_.frcRequest, info.frcRequest, ROZ_TWEAK(" rate conversion"));
   changed |= StoreLargeFrameRate(device, info.mainSourcePixels);
   return FinishUpdate(device, changed);
-}
-
-Result CM2Core::SetStreamInfoPCOM(VideoDevice* device, const PcomStreamInfo& info) {
-  if (UpdateStreamStatePCOM(device, info)) ApplyStreamState(device, true);
-  return kResultOk;
 }
 
 // --- Direct3D 11
@@ -138,26 +134,16 @@ bool CM2Core::StoreFurtherStreams(const StreamInfoDX11& info, u32 main) {
   return changed;
 }
 
-bool CM2Core::UpdateStreamStateDX11(VideoDevice* device, const StreamInfoDX11& info) {
+Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& info) {
   ++updateCount_;
-  if (device == nullptr) return false;
+  if (device == nullptr) return kResultOk;
   StartReason(ROZ_TWEAK("streams11"));
-  bool changed = Store(isQualityOff_, info.hasSharedPicture != 0, ROZ_TWEAK(" quality"));
   const u32 main = info.decodedCount > 0 ? info.largestDecodedIndex : info.largestOtherIndex;
   const FloatRect& source = info.sourceRect[main];
 
-  const bool isOther = info.streamCount != GetDecisions().streamCount ||
-                       main != GetDecisions().mainStream ||
-                       IsVideoQualityAllowed(device) != isQualityAllowed_;
-  if (isOther) {
-    ChangeDecisions([&](Decisions& decisions) {
-      decisions.streamCount = info.streamCount;
-      decisions.mainStream = main;
-    });
-    isQualityAllowed_ = IsVideoQualityAllowed(device);
-    AddReason(ROZ_TWEAK(" streams"));
-  }
-  changed |= isOther;
+  isQualityOff_ = info.hasSharedPicture != 0;
+  bool changed = StoreStreams(info, main);
+  changed |= Store(isQualityAllowed_, IsVideoQualityAllowed(device), ROZ_TWEAK(" quality"));
   changed |= Store(snapshot_.sourceWidth, GetRectWidth(source), ROZ_TWEAK(" width"));
   changed |= Store(snapshot_.sourceHeight, GetRectHeight(source), ROZ_TWEAK(" height"));
   changed |= Store(snapshot_.formatCode, info.streamFormat[main], ROZ_TWEAK(" format"));
@@ -177,48 +163,15 @@ bool CM2Core::UpdateStreamStateDX11(VideoDevice* device, const StreamInfoDX11& i
   }
   changed |=
       StoreLargeFrameRate(device, f64(source.right - source.left) * (source.bottom - source.top));
+  // Decoders, too, describe their streams, and have more features.
+  changed |= Store(streamInfoSource_, kStreamInfoDX11, ROZ_TWEAK(" interface"));
   return FinishUpdate(device, changed);
-}
-
-Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& info) {
-  if (UpdateStreamStateDX11(device, info)) {
-    ApplyStreamStateDX11(device, info);
-    ApplyStreamState(device, false);
-  }
-  return kResultOk;
-}
-
-void CM2Core::ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11& info) {
-  streamInfoSource_ = kStreamInfoDX11;
-  ChangeDecisions([&](Decisions& decisions) {
-    for (ModeSet& modes : decisions.ofStream) modes = {};
-    for (u32 i = 0; i < decisions.streamCount; ++i) {
-      decisions.ofStream[i].deinterlacing.modes =
-          info.interlaced[i] != 0 ? snapshot_.deinterlaceBit : 0;
-    }
-  });
-}
-
-// --- All
-
-void CM2Core::ResetStreamModes() {
-  ChangeDecisions([](Decisions& decisions) {
-    for (ModeSet& modes : decisions.ofStream) modes = {};
-  });
-}
-
-void CM2Core::ApplyStreamState(VideoDevice* device, bool resetStreamSets) {
-  if (resetStreamSets) ResetStreamModes();
-  RefreshPerformanceLevel(device);
-  UpdateCurrentModes(device);
-  ReportReason(device, false);
 }
 
 Result CM2Core::SetStreamState(const StreamSnapshot& snapshot) {
   if (snapshot.sourceWidth == 0 || snapshot.sourceHeight == 0) return kResultFailed;
   snapshot_ = snapshot;
   ChangeDecisions([](Decisions& decisions) { decisions.isOverridden = false; });
-  isQualityAllowed_ = true;
   SetDx11Active(false);
   return kResultOk;
 }

@@ -154,6 +154,21 @@ Result CapCore::SetDecodeStreamInfo(VideoDevice* device, const StreamInfoDX9& in
   return SetStreamInfoDX9(device, info);
 }
 
+// The main one's modes are decided later. Of the others only fields are processed.
+bool CapCore::StoreStreams(const StreamInfoDX11& info, u32 main) {
+  const bool differ =
+      info.streamCount != GetDecisions().streamCount || main != GetDecisions().mainStream;
+  ChangeDecisions([&](Decisions& decisions) {
+    decisions.streamCount = info.streamCount;
+    decisions.mainStream = main;
+    for (u32 i = 0; i < info.streamCount; ++i) {
+      if (i != main) decisions.ofStream[i] = {.deinterlacing = {info.deinterlaceBit[i]}};
+    }
+  });
+  if (differ) AddReason(ROZ_TWEAK(" streams"));
+  return differ;
+}
+
 Result CapCore::SelectStreamModes(u32 index) {
   if (index >= kMaxInfoStreams) {
     ROZ_LOG(logCategory_);

@@ -69,21 +69,14 @@ class CapCore : public RootObject {
 
   // --- Streams of processors
 
-  // A new description: taken and applied at once,
+  // A new description. What runs is decided anew when anything that matters has changed.
   virtual Result SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&) { return kResultOk; }
   virtual Result SetStreamInfoPCOM(VideoDevice*, const PcomStreamInfo&) { return kResultOk; }
   virtual Result SetStreamInfoDX11(VideoDevice*, const StreamInfoDX11&) { return kResultOk; }
   virtual Result SetDecodeStreamInfo(VideoDevice*, const StreamInfoDX9&);
-  // or in two steps, the second of which may wait: has anything that matters changed?
-  virtual bool UpdateStreamStateDX9(VideoDevice*, const StreamInfoDX9&) { return false; }
-  virtual bool UpdateStreamStatePCOM(VideoDevice*, const PcomStreamInfo&) { return false; }
-  virtual bool UpdateStreamStateDX11(VideoDevice*, const StreamInfoDX11&) { return false; }
-  virtual void ApplyStreamStateDX11(VideoDevice*, const StreamInfoDX11&) {}
-  virtual void ApplyStreamState(VideoDevice*, bool /*resetStreamSets*/) {}
   virtual Result SetStreamState(const StreamSnapshot&) { return kResultOk; }  // for "what if"
 
   virtual Result SelectStreamModes(u32 index);
-  virtual void ResetStreamModes() {}
   void SetDemoModeOverride(u32 side);  // of a split screen
 
   // --- Decisions anew
@@ -164,6 +157,7 @@ class CapCore : public RootObject {
   }
   void ReportReason(VideoDevice* device, bool force) { SendStateReport(device, reason_, force); }
   static bool ForcesReports(const VideoDevice*);
+  bool StoreStreams(const StreamInfoDX11&, u32 main);  // whether they are others than before
   bool StoreFrameRate(VideoDevice*);  // the estimate for the stream; whether it has changed
 
   enum StreamInfoSource : u32 { kNoStreamInfo = 0, kStreamInfoDX9 = 1, kStreamInfoDX11 = 2 };

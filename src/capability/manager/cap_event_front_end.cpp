@@ -224,19 +224,6 @@ void CapEventFrontEnd::RemoveVideoProcessor() {
   RunNow([](CapManager& manager) { manager.RemoveVideoProcessor(); });
 }
 
-void CapEventFrontEnd::ResetStreamModes() {
-  RunNow([](CapManager& manager) { manager.ResetStreamModes(); });
-}
-
-bool CapEventFrontEnd::PostStreamState(VideoDevice* device) {
-  return Post(device, [this, device] {
-    RunOnCore([device](CapCore& core) {
-      core.ApplyStreamState(device, true);
-      return kResultOk;
-    });
-  });
-}
-
 Result CapEventFrontEnd::SetStreamInfoDX9(VideoDevice* device, StreamDesc& request,
                                           VideoResource* target) {
   return RunNow([&](CapManager& manager) -> Result {
@@ -244,50 +231,23 @@ Result CapEventFrontEnd::SetStreamInfoDX9(VideoDevice* device, StreamDesc& reque
     if (core == nullptr) return kResultOk;
     StreamInfoDX9 info;
     manager.BuildStreamInfo(device, request, target, &info);
-    if (!isQueueing_) return core->SetStreamInfoDX9(device, info);
-    if (core->UpdateStreamStateDX9(device, info)) PostStreamState(device);
-    return kResultOk;
+    return core->SetStreamInfoDX9(device, info);
   });
 }
 
 Result CapEventFrontEnd::SetStreamInfoPCOM(VideoDevice* device, const PcomStreamInfo& info) {
-  return RunOnCore([&](CapCore& core) -> Result {
-    if (!isQueueing_) return core.SetStreamInfoPCOM(device, info);
-    const bool isLost = core.UpdateStreamStatePCOM(device, info) && !PostStreamState(device);
-    return isLost ? kResultFailed : kResultOk;
-  });
+  return RunOnCore([&](CapCore& core) { return core.SetStreamInfoPCOM(device, info); });
 }
 
 Result CapEventFrontEnd::SetStreamInfoDX11(VideoDevice* device, Dx11VideoProcessor& processor) {
-  bool isPosted = false;
-  const Result result = RunNow([&](CapManager& manager) -> Result {
+  RunPending(device);  // the settings and decoders that the picture comes after
+  return RunNow([&](CapManager& manager) -> Result {
     CapCore* const core = manager.GetCore();
     if (core == nullptr) return kResultOk;
     StreamInfoDX11 info;
     manager.BuildStreamInfoDX11(processor, &info);
-    if (!isQueueing_) return core->SetStreamInfoDX11(device, info);
-
-    const bool hasChanged = core->UpdateStreamStateDX11(device, info);
-    if (info.processorUsageIs2 != 0) {
-      core->ApplyStreamState(device, false);
-    } else if (hasChanged) {
-      isPosted = Post(device, [this, device, info] {
-        RunOnCore([&](CapCore& core) {
-          core.ApplyStreamStateDX11(device, info);
-          core.ApplyStreamState(device, true);
-          return kResultOk;
-        });
-      });
-    }
-    return kResultOk;
+    return core->SetStreamInfoDX11(device, info);
   });
-
-  // A demonstration shows each change with the picture that brings it.
-  constexpr u32 kAnyDemoMode = 3;
-  if (isPosted && (manager_->QueryCurrentFeature(FeatureId::DemoMode) & kAnyDemoMode) != 0) {
-    RunPending(device);
-  }
-  return result;
 }
 
 void CapEventFrontEnd::SelectStreamModes(VideoDevice*, u32 index) {

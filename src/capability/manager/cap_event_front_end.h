@@ -29,7 +29,7 @@ class CapEventFrontEnd : public NotificationReceiver {
   void DropEvents(VideoDevice* device);    // at last, when its engines have changed state
   Result NotifyDeviceInitialized(VideoDevice* device);
 
-  // While pictures are processed, no queued event starts.
+  // While pictures are processed, no queued event starts. Only those that a description waits for.
   void PauseEvents();
   void ResumeEvents();
 
@@ -54,9 +54,8 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   void AddVideoProcessor();
   void RemoveVideoProcessor();
-  void ResetStreamModes();
 
-  // What is about to be processed.
+  // What is about to be processed: with what follows from that, in either form.
   Result SetStreamInfoDX9(VideoDevice* device, StreamDesc& request, VideoResource* target);
   Result SetStreamInfoDX11(VideoDevice* device, Dx11VideoProcessor& processor);
   Result SetStreamInfoPCOM(VideoDevice* device, const PcomStreamInfo& info);
@@ -106,7 +105,6 @@ class CapEventFrontEnd : public NotificationReceiver {
 
   bool Post(VideoDevice* device, std::function<void()> work);
   void PostAndStart(VideoDevice* device, std::function<void()> work);
-  bool PostStreamState(VideoDevice* device);
   void RunPending(VideoDevice* device);
 
   const bool isQueueing_;

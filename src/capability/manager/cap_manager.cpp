@@ -215,11 +215,6 @@ Result CapManager::RemoveVideoProcessor() {
   return kResultOk;
 }
 
-Result CapManager::ResetStreamModes() {
-  if (core_ != nullptr) core_->ResetStreamModes();
-  return kResultOk;
-}
-
 void CapManager::SetDemoModeOverride(VideoDevice* device, u32 side) {
   CapCore* const core = GetCoreForEvents();
   if (core != nullptr && device != nullptr) core->SetDemoModeOverride(side);

@@ -66,7 +66,6 @@ class CapManager : public RootObject {
   virtual Result RemoveClockClient(u32 tag);
   virtual Result AddVideoProcessor();
   virtual Result RemoveVideoProcessor();
-  virtual Result ResetStreamModes();
   virtual Result UpdateAvailableModes(VideoDevice*);
   virtual void NotifyDeviceInitialized(VideoDevice*);
   virtual void NotifyPowerEvent(VideoDevice*);

@@ -12,7 +12,6 @@ class Dx11VideoProcessor : public NotificationReceiver {
  public:
   virtual u32 GetStreamCount() const = 0;
   virtual VideoResource* GetOutputTarget() const = 0;  // or null
-  virtual bool IsDescriptionTwo() const = 0;           // the usage that its creator named is 2
 
   virtual bool IsStreamEnabled(u32 stream) const = 0;
   virtual VideoResource* GetInputSurface(u32 stream) const = 0;

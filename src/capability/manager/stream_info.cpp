@@ -74,7 +74,6 @@ void CapManager::BuildStreamInfoDX11(Dx11VideoProcessor& processor, StreamInfoDX
   }
   out->streamCount = std::min(processor.GetStreamCount(), kMaxInfoStreams);
   out->destinationKind = GetDestinationKind(processor.GetOutputTarget());
-  out->processorUsageIs2 = processor.IsDescriptionTwo();
 
   for (u32 i = 0; i < out->streamCount; ++i) {
     const VideoResource* const source =

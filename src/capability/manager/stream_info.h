@@ -37,7 +37,6 @@ struct StreamInfoDX11 {
   u32 deinterlaceBit[kMaxInfoStreams] = {};
   u8 enabled[kMaxInfoStreams] = {};
   u8 interlaced[kMaxInfoStreams] = {};
-  u8 processorUsageIs2 = 0;
   u8 hasRestrictedPicture = 0;
   u8 bt2020[kMaxInfoStreams] = {};
 };

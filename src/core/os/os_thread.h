@@ -14,8 +14,9 @@ struct ThreadStartRecord {
 };
 
 // One thread at a time: whoever owns it starts it and waits for its end, the body asks now and then
-// whether it shall stop. In a forked process it has ended. With a start record it is also a job for
-// a queue.
+// whether it shall stop. In a forked process it has ended. The body may also end it, and even
+// delete it: nobody waits then, and from there on IsAbandoned is all that the body may ask. With a
+// start record it is also a job for a queue.
 class OsThread : public QueueJob {
  public:
   explicit OsThread(ThreadStartRecord record = {});
@@ -27,6 +28,7 @@ class OsThread : public QueueJob {
   bool IsStopRequested() const;
   // Requests the stop first. True when the thread has ended or never ran.
   bool WaitForExit(u32 milliseconds = os::kForever);
+  static bool IsAbandoned();  // the calling thread, by its own body
 
   bool RunInline() override;
   bool RunAndWait() override;

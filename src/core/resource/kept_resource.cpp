@@ -23,6 +23,7 @@ KeptResource& KeptResource::operator=(VideoResource* orNull) {
 }
 
 KeptResource& KeptResource::operator=(const KeptResource& other) {
+  if (IsEmpty() && other.IsEmpty()) return *this;  // usual, and no reason to lock
   const ScopedLock lock(GetKeepersMutex());
   Link(other.resource_);
   isLost_ = other.isLost_.load();
@@ -44,8 +45,8 @@ void KeptResource::Link(VideoResource* orNull) {
 void KeptResource::TellGone(VideoResource* resource) {
   const ScopedLock lock(GetKeepersMutex());
   while (KeptResource* const keeper = resource->keepers_) {
+    keeper->isLost_ = true;  // first: it must never look empty
     keeper->Link(nullptr);
-    keeper->isLost_ = true;
   }
 }
 

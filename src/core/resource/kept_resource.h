@@ -25,6 +25,7 @@ class KeptResource {
   static void TellGone(VideoResource* resource);
 
  private:
+  bool IsEmpty() const { return resource_ == nullptr && !isLost_; }
   void Link(VideoResource* orNull);
 
   // Changed under one lock for all; the list begins in the resource.

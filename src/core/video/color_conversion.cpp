@@ -141,6 +141,11 @@ ColorSpace CompleteColors(ColorSpace color, const VideoResource& picture) {
   return color;
 }
 
+ColorSpace GetBackgroundColors(const ColorSpace& output, const VideoResource& target) {
+  if (IsVideoFormat(target)) return CompleteColors(output, target);
+  return {.matrix = output.IsYuv() ? output.matrix : YuvMatrix::Bt709, .range = ColorRange::Studio};
+}
+
 ColorConversionMatrix::ColorConversionMatrix(VideoDevice* device, const VideoResource* video,
                                              const f32* procAmp, const ColorSpace& from,
                                              const ColorSpace& to, bool useSettings) {
@@ -201,6 +206,26 @@ u32 ColorConversionMatrix::TransformColor(u32 color) const {
     out |= u32(value) << (16 - 8 * row);
   }
   return out;
+}
+
+void ConvertToRgb(VideoDevice* device, const ColorSpace& from, f32 color[3]) {
+  const ColorConversionMatrix matrix(device, FindColorMatrix(from, kUsualRgb), nullptr, false,
+                                     false);
+  constexpr f32 kNoColor = 0.5f;  // 128 in code values
+  const f32 y = color[0] + matrix.m[0] / 255, u = color[1] - kNoColor, v = color[2] - kNoColor;
+  for (u32 i = 0; i < 3; ++i) {
+    const f32* const row = matrix.m + 3 + 3 * i;
+    color[i] = std::clamp(row[0] * y + row[1] * u + row[2] * v, 0.0f, 1.0f);
+  }
+}
+
+u32 WidenRange(u32 color) {
+  const auto widen = [color](u32 shift, f32 black, f32 zero, f32 width) {
+    const f32 value = (f32(color >> shift & 0xFF) - black) * 255 / width + zero;
+    return u32(ClampToByte(value)) << shift;
+  };
+  return (color & 0xFF000000) | widen(16, 16, 0, 219) | widen(8, 128, 128, 224) |
+         widen(0, 128, 128, 224);
 }
 
 u32 InverseColorMatrixId(u32 matrixId) {

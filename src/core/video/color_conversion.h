@@ -41,6 +41,10 @@ bool IsVideoFormat(const VideoResource&);  // whether it holds YUV
 // What the host has not said about a picture follows from its format and size.
 ColorSpace CompleteColors(ColorSpace, const VideoResource& picture);
 
+// In which colours a host gives YCbCr for the background: those of a video, and for RGB studio
+// range. The pictures on it have no say.
+ColorSpace GetBackgroundColors(const ColorSpace& output, const VideoResource& target);
+
 // A matrix between YUV and RGB with brightness, contrast, hue and saturation folded in.
 class ColorConversionMatrix {
  public:
@@ -61,6 +65,9 @@ class ColorConversionMatrix {
  private:
   void Build(VideoDevice*, u32 id, const f32* procAmp, bool useSettings, bool useCaller);
 };
+
+void ConvertToRgb(VideoDevice*, const ColorSpace& from, f32 color[3]);  // to the usual one
+u32 WidenRange(u32 color);  // packed YCbCr, from studio to full range
 
 u32 InverseColorMatrixId(u32 matrixId);
 

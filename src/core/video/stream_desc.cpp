@@ -126,6 +126,16 @@ void StreamDesc::SortInputs() {
       ROZ_LOG(kLogVideoProcess);
     }
   }
+
+  // After a start or a seek, players say "unknown" for the pictures before the first one.
+  const auto isUnknown = [](const SampleDesc* sample) {
+    return sample->format.sampleFormat == kSampleUnknown;
+  };
+  missingCount = 0;
+  if (streamCount == 0 || isUnknown(streams[streamCount - 1])) return;
+  missingCount = streamCount;
+  streamCount = u32(std::remove_if(streams, streams + streamCount, isUnknown) - streams);
+  missingCount -= streamCount;
 }
 
 void StreamDesc::SelectReferences() {
@@ -160,17 +170,17 @@ void StreamDesc::SelectReferences() {
 
 // Whether the samples come regularly enough to hold the newest one back as a reference.
 bool StreamDesc::HasSteadyCadence() const {
-  if (streamCount < 3) return false;
-  const u32 last = streamCount - 1;
+  if (streamCount < 2 || streamCount + missingCount < 3) return false;
+  const u32 last = streamCount - 1, first = streamCount < 3 ? 0 : last - 2;
   const SampleDesc &newest = *streams[last], &middle = *streams[last - 1],
-                   &oldest = *streams[last - 2];
+                   &oldest = *streams[first];
   const i64 duration = newest.end - newest.start;
   const bool hasGap = newest.start != 0 && (newest.start - middle.start > 3 * duration ||
                                             middle.start - oldest.start > 3 * duration);
   return !hasGap && middle.format.sampleFormat != kSampleProgressive &&
          oldest.format.sampleFormat != kSampleProgressive &&
          targetTime - oldest.start <= 4 * duration && !ExceedsConstriction(last) &&
-         !ExceedsConstriction(last - 1) && !ExceedsConstriction(last - 2);
+         !ExceedsConstriction(last - 1) && !ExceedsConstriction(first);
 }
 
 bool StreamDesc::CanUse(u32 index) const {

@@ -77,6 +77,7 @@ class StreamDesc {
 
   u32 effectiveMode = 0;
   u32 streamCount = 0, subStreamCount = 0;
+  u32 missingCount = 0;  // past samples that the player doesn't have
   SampleDesc* streams[kMaxSamples] = {};
   SampleDesc* subStreams[kMaxSamples] = {};
   u32 mainIndex = 0;      // of the current sample

@@ -13,8 +13,7 @@ struct ColorSpace11 {
   u32 value = 0;
 };
 
-// The colours that the host has named for a surface. Nothing is known of a video that is described
-// as RGB, or of RGB described as video.
+// The colours that the host has named for a surface.
 ColorSpace DescribeColors(const ColorSpace11&, const VideoResource&);
 
 bool IsSt2084(const ColorSpace11&);

@@ -27,8 +27,7 @@ HostVideoProcessor::HostVideoProcessor(const Dx11VideoProcessorEnum& enumerator,
                                        u32 rateConversionIndex)
     : interlaceMode(enumerator.mode),
       rateConversionMode(rateConversionIndex <= 2 ? rateConversionIndex : 0),
-      instanceNumber(nextInstance++),
-      usage_(enumerator.content.usage) {
+      instanceNumber(nextInstance++) {
   for (u32 filter = 0; filter < 4; ++filter) {
     enumerator.GetFilterRange(filter, &filterRanges[filter]);
   }
@@ -38,8 +37,7 @@ HostVideoProcessor::HostVideoProcessor(const HostVideoProcessor* owner)
     : interlaceMode(0),
       rateConversionMode(0),
       instanceNumber(owner->instanceNumber),
-      isConverter(true),
-      usage_(owner->usage_) {
+      isConverter(true) {
   std::ranges::copy(owner->filterRanges, filterRanges);
 }
 
@@ -68,8 +66,6 @@ void HostVideoProcessor::HandleNotification(DeviceNotification& notification) {
 }
 
 // --- The Blt in progress, for others
-
-bool HostVideoProcessor::IsDescriptionTwo() const { return usage_ == 2; }
 
 VideoResource* HostVideoProcessor::GetInputSurface(u32 stream) const {
   const HostObject11* const view = current.streams[stream].input;

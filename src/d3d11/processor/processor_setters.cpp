@@ -34,7 +34,6 @@ HResult CreateVideoProcessor(VideoDevice* device, const ProcessorCreate11* in, H
   handle->object = processor;
   if (processor == nullptr) return kHrOutOfMemory;
   processor->Register(device);
-  device->shell->capEvents->ResetStreamModes();
   device->shell->capEvents->AddVideoProcessor();
   return kHrOk;
 }

@@ -166,20 +166,27 @@ void StreamStage::DescribeOutput() {
 }
 
 // Video goes into video unchanged where the host names the colours of only one of them, or of none.
+// The lowest picture decides for the output, not what lies on it.
 void StreamStage::ShareColors() {
-  if (!IsVideoFormat(*request_.target)) return;
+  if (!IsVideoFormat(*request_.target) || request_.streamCount == 0) return;
   ColorSpace& output = request_.outputColor;
   const auto share = [](const ColorSpace& from, ColorSpace* to) {
-    if (to->IsYuv()) return;
+    const bool isOther = from.IsDescribed() && to->IsDescribed() &&
+                         (from.primaries != to->primaries || from.transfer != to->transfer);
+    if (to->IsYuv() || isOther) return;
     to->matrix = from.matrix;
     to->range = from.range;
   };
+  const auto isVideo = [](const StreamBltRecord* stream) {
+    return IsVideoFormat(*stream->left.input.surface);
+  };
   const std::span<StreamBltRecord* const> streams(request_.streams, request_.streamCount);
+  if (isVideo(streams[0])) {
+    share(CompleteColors(streams[0]->color, *streams[0]->left.input.surface), &output);
+  }
+  output = CompleteColors(output, *request_.target);
   for (StreamBltRecord* const stream : streams) {
-    const VideoResource& surface = *stream->left.input.surface;
-    if (!IsVideoFormat(surface)) continue;
-    if (!output.IsYuv()) share(CompleteColors(stream->color, surface), &output);
-    share(output, &stream->color);
+    if (isVideo(stream)) share(output, &stream->color);
   }
 }
 

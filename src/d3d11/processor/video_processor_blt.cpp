@@ -92,6 +92,7 @@ struct Intermediate {
   ResourceFormat format = NV12;
   bool isConverted = false;  // by a processor, from RGB in the output's colours
   u32 width = 0, height = 0;
+  FloatRect place;  // on the output
   VideoResource *surface = nullptr, *rightSurface = nullptr;
 };
 
@@ -103,14 +104,17 @@ class ProcessorBlt {
 
  private:
   bool FindTargets();
+  bool IsAdjustedByComposing() const;
   void PlanIntermediate();
   bool HasWideElements() const;
   bool IsScaled() const;
   void PlanToneMapping();
   void PlanConversion();
+  void DescribeComposed();
   bool AreAllSt2084() const;
   void Constrict();
   void Unconstrict();
+  bool IsPart() const;
 
   HResult Draw();
   bool CreateIntermediates();
@@ -177,10 +181,23 @@ bool ProcessorBlt::FindTargets() {
   return output_ != nullptr && (!isStereo || rightOutput_ != nullptr);
 }
 
+// A processor alone has no colour controls between different formats of video, nor in ten bits.
+bool ProcessorBlt::IsAdjustedByComposing() const {
+  const VideoResource& input = *inputs_[0];
+  const bool isAdjustedAlone = input.format == output_->format && input.format != P010;
+  if (!IsVideoFormat(input) || !IsVideoFormat(*output_) || isAdjustedAlone) return false;
+  for (u32 i = 0; i < std::size(processor_.filterRanges); ++i) {
+    const auto& filter = processor_.streams[0].filters[i];
+    if (filter.isEnabled && filter.level != processor_.filterRanges[i].defaultValue) return true;
+  }
+  return false;
+}
+
 HResult ProcessorBlt::Draw() {
   isComplex_ =
       call_.streams[0].isEnabled == 0 ||
-      IsComplexBlt({inputs_, call_.streamCount}, *output_, processor_.streams, processor_.output);
+      IsComplexBlt({inputs_, call_.streamCount}, *output_, processor_.streams, processor_.output) ||
+      IsAdjustedByComposing();
   PlanIntermediate();
   if (processor_.output.isConstricted) Constrict();
   if (isComplex_) PlanConversion();
@@ -195,10 +212,10 @@ HResult ProcessorBlt::Draw() {
                                                  u32(accesses.size())) == kResultOk;
     device_->gpuProfiler->BeginFrame(device_);
     device_->shell->capEvents->SetDemoModeOverride(device_, 1);
-    const ColorSpace11 space = processor_.output.colorSpace;
-    if (intermediate_.isConverted) processor_.output.colorSpace = composedSpace_;
+    const OutputColors11 colors = processor_.output;
+    if (intermediate_.isConverted) DescribeComposed();
     isDone = KeepSurroundings() && RunMode() == kResultOk;
-    processor_.output.colorSpace = space;
+    static_cast<OutputColors11&>(processor_.output) = colors;
     device_->gpuProfiler->EndFrame(device_);
     if (isDone) isDone = FinishIntermediates() == kResultOk;
     device_->GetWriter(kEngineMain)->FinishFrame(device_);
@@ -238,6 +255,7 @@ Result ProcessorBlt::RunMode() {
 void ProcessorBlt::PlanIntermediate() {
   intermediate_.width = output_->width;
   intermediate_.height = output_->height;
+  intermediate_.place = FloatRect::FromSize(output_->width, output_->height);
   if (output_->format == NV12Tiled &&
       (isComplex_ || !inputs_[0]->IsYuvFormat() || (HasWideElements() && IsScaled()))) {
     intermediate_.isWanted = true;
@@ -305,6 +323,17 @@ void ProcessorBlt::PlanConversion() {
   }
 }
 
+// What is composed is RGB, also where the host has given the background in the output's YCbCr.
+void ProcessorBlt::DescribeComposed() {
+  OutputColors11& output = processor_.output;
+  if (output.isBackgroundYCbCr && IsVideoFormat(*output_)) {
+    const ColorSpace named = DescribeColors(output.colorSpace, *output_);
+    ConvertToRgb(device_, GetBackgroundColors(named, *output_), output.background);
+    output.isBackgroundYCbCr = false;
+  }
+  output.colorSpace = composedSpace_;
+}
+
 bool ProcessorBlt::AreAllSt2084() const {
   for (u32 i = 0; i < call_.streamCount; ++i) {
     const bool isSeen = call_.streams[i].isEnabled != 0;
@@ -324,11 +353,21 @@ void ProcessorBlt::Constrict() {
   intermediate_.height = size.height;
   if (!output_->IsNv12Family()) intermediate_.format = output_->format;
 
-  const auto scale = [=](OptionalRect* place) {
-    const FloatRect rect = place->rect;
-    if (!place->isEnabled) return;
-    place->rect = {rect.left * scaleX, rect.top * scaleY, rect.right * scaleX,
-                   rect.bottom * scaleY};
+  // Only the target's rectangle is drawn: around it there would be nothing to enlarge.
+  FloatRect& whole = intermediate_.place;
+  const FloatRect part = Intersect(whole, processor_.output.target.rect);
+  if (IsPart() && part.left < part.right && part.top < part.bottom) {
+    const auto countSamples = [](f32 exact) {  // chroma has half as many
+      return std::max(2u, 2 * TruncateTo<u32>(exact / 2 + 0.5f));
+    };
+    whole = part;
+    intermediate_.width = countSamples((part.right - part.left) * scaleX);
+    intermediate_.height = countSamples((part.bottom - part.top) * scaleY);
+  }
+  const PicturePlace enlarged = {FloatRect::FromSize(intermediate_.width, intermediate_.height),
+                                 whole};
+  const auto scale = [&](OptionalRect* place) {
+    if (place->isEnabled) place->rect = enlarged.GetSource(place->rect);
   };
   scale(&processor_.output.target);
   for (VideoProcessorStreamState& stream : processor_.streams) scale(&stream.destination);
@@ -360,9 +399,12 @@ bool ProcessorBlt::CreateIntermediates() {
 }
 
 // Tiled pictures are written as a whole, with what lies around the target's rectangle.
+bool ProcessorBlt::IsPart() const {
+  return processor_.output.target.isEnabled && output_->format != NV12Tiled;
+}
+
 bool ProcessorBlt::KeepSurroundings() {
-  if (intermediate_.surface == nullptr || output_->format != NV12Tiled ||
-      !processor_.output.target.isEnabled) {
+  if (intermediate_.surface == nullptr || !processor_.output.target.isEnabled || IsPart()) {
     return true;
   }
   const auto copy = [&](VideoResource* to, VideoResource* from) {
@@ -375,9 +417,8 @@ Result ProcessorBlt::FinishIntermediates() {
   const auto finish = [&](VideoResource* surface, VideoResource* target) -> Result {
     if (surface == nullptr) return kResultOk;
     PicturePlace place = {FloatRect::FromSize(surface->width, surface->height),
-                          FloatRect::FromSize(target->width, target->height)};
-    const bool isPart = processor_.output.target.isEnabled && target->format != NV12Tiled;
-    if (isPart && !place.ClipTo(keptTarget_)) return kResultOk;
+                          intermediate_.place};
+    if (IsPart() && !place.ClipTo(keptTarget_)) return kResultOk;
     if (intermediate_.isConverted) return ConvertComposed(target, surface, place);
     SurfaceBlitter& blitter = *device_->surfaceBlitter;
     const bool isEnlarged = surface->width != target->width || surface->height != target->height;
@@ -475,7 +516,8 @@ bool DiffersInColor(const VideoResource& input, const VideoResource& output, con
 
 bool IsSimpleFormatPair(const VideoResource& input, const VideoResource& output) {
   const ResourceFormat from = input.format, to = output.format;
-  if (output.IsSemiPlanar() && (IsConvertedAlone(from) || from == YUY2)) return true;
+  if (output.IsSemiPlanar() && IsConvertedAlone(from)) return true;
+  if (output.IsNv12Family() && from == YUY2) return true;
   if (output.IsNv12Family() && input.IsNv12Family()) return true;
   if (from == YUY2 && to == YUY2) return true;
   if (!input.IsSemiPlanar() && from != YUY2) return false;

@@ -16,7 +16,7 @@ class CompletionWorker {
  public:
   using Wait = std::function<bool(u32 value)>;  // false: nobody can tell, forget this one
   using IsDone = std::function<bool(u64 tag)>;  // without waiting
-  using Notify = std::function<void(u64 tag)>;  // must not destroy or stop the worker
+  using Notify = std::function<void(u64 tag)>;  // may stop and delete the worker
 
   CompletionWorker() = default;
   ~CompletionWorker() { Stop(); }

@@ -7,6 +7,10 @@
 
 namespace roz {
 
+// Whether an engine that works on pictures of this size finds a whole one there. Only the last
+// macroblocks may be cut: 1080 rows are usual where 1088 are coded.
+bool HoldsPicture(const VideoResource& picture, u32 width, u32 height);
+
 // Stands around work that an engine does on resources. Whoever still uses them is waited for
 // before it, and whoever comes next waits for it; the host hears of both ends.
 class ResourceUse {
@@ -24,12 +28,16 @@ class ResourceUse {
   bool hasAccess_ = false;  // the host granted it, and must hear of the end
 };
 
-// Stands around the main engine's copy of an application's picture into one of an encoder's own.
-// The encoder's engine then waits for the copy like for any other user.
+// Stands around what the main engine draws into a picture of an encoder's own: the copy of an
+// application's, or a fill. The encoder's engine then waits for it like for any other user.
 class EncoderCopy {
  public:
-  EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* from);
+  EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull = nullptr);
   ~EncoderCopy();  // hands the work over
+
+  // RGB becomes the YUV that decoders expect of a picture of the source's size: the encoder's own
+  // may be padded, or a field.
+  Result Copy(const FloatRect& toRect, const FloatRect& fromRect, u32 blitFlags = 0) const;
 
  private:
   VideoDevice* const device_;
@@ -38,5 +46,7 @@ class EncoderCopy {
   const bool isProtected_;
   std::optional<ResourceUse> use_;
 };
+
+void FillWithBlack(VideoDevice* device, VideoResource* ownPicture);
 
 }  // namespace roz

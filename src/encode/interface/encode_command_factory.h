@@ -28,6 +28,7 @@ class EncodeCommandSession {
   static void ReleaseSurfaces(VideoDevice* device, const Surfaces& surfaces);
 
   EncodeCommandBuffer commands_;
+  u32 width_ = 0, height_ = 0;
   Surfaces surfaces_;                        // none until it is configured
   const volatile u32* completed_ = nullptr;  // in the status buffer
   u32 nextFenceValue_ = 1;

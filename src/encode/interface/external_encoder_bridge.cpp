@@ -212,6 +212,7 @@ Result ExternalEncoderBridge::BuildCommands(VideoResource* dataBuffer, u32 dataB
     const SurfacePlanes* const planes = use.resource->GetPlaneSet(kFrame);
     const bool isPicture = !use.isPlainBuffer && HasPictureFormat(*use.resource);
     if (planes == nullptr || planes->Count() < (isPicture ? 2 : 1)) return kResultNotHandled;
+    if (use.offset >= planes->GetPlane(0)->GetSize()) return kResultNotHandled;
     if (!(isPicture ? AppendPicture(use) : AppendBuffer(use))) return kResultFailed;
     if (use.isWritten && !submission_.UseResource(use.resource, false)) return kResultFailed;
   }

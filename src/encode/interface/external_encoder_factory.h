@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "encode/interface/encode_interface_factory.h"
 #include "encode/interface/external_encoder_bridge.h"
 
@@ -20,6 +22,7 @@ class ExternalEncoderFactory : public EncodeInterfaceFactory {
                              const ExternalEncoderBridge::Parameters& parameters, u32* handle);
 
   SessionTable<ExternalEncoderBridge> sessions_;
+  std::vector<void*> libraries_;  // that the application has loaded here
 };
 
 }  // namespace roz

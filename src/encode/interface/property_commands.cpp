@@ -208,6 +208,7 @@ u32 PropertyEncodeFactory::RunOnSession(const Call& call, PropertySessionHandle&
       u32* const pictureId = call.Get<SubmitCommand>().pictureId;
       if (interface_.givesPictureIds && pictureId == nullptr) return kEncodeBadArgument;
       if (session.state != PropertySessionHandle::kRunning) return kEncodeWrongState;
+      if (!session.GetSettings().HasWholePictures()) return kEncodeBadArgument;
       return session.SubmitPicture(call.device, pictureId) == kResultOk ? kEncodeOk : kEncodeFailed;
     }
     case PropertyCommand::QueryOutput:

@@ -24,9 +24,12 @@ class XepAnalysisSessionHandle : public PropertySessionHandle {
   Result GetOutputLayout(OutputRegion* regions, u32* count) override;
 
  private:
+  static constexpr u32 kMaxRegions = 3;  // of the output
+
   Result Build(VideoDevice* device);
   Result BeginTask();
   Result AddPicture();
+  bool HasRoomForOutput(VideoResource* buffer);
   Result Submit(VideoDevice* device);
   void Release(VideoDevice* device);
 

@@ -8,6 +8,17 @@
 
 namespace roz {
 
+VideoResource* CreateEncoderPicture(VideoDevice* device, const EncoderPicture& form) {
+  const ResourceCreateDesc desc = {.heapType = kHeapOnlyLocal,
+                                   .flags = kCreateHeapGiven | kCreateTilingGiven |
+                                            (form.isProtected ? u32(kCreateProtected) : 0),
+                                   .reserved = 1,
+                                   .value = 256};
+  VideoResource* picture = nullptr;
+  device->CreateResource(&picture, form.width, form.height, form.format, desc);
+  return picture;
+}
+
 EncodeResourceEntry::~EncodeResourceEntry() {
   if (resource != nullptr) ROZ_LOG(kLogXepEncode);
 }
@@ -29,14 +40,8 @@ EncodeResourceEntry* EncodeResourceList::GetOwn(VideoDevice* device) {
 
   auto entry = Make<EncodeResourceEntry>(*this);
   if (entry == nullptr) return nullptr;
-  const ResourceCreateDesc desc = {.heapType = kHeapOnlyLocal,
-                                   .flags = kCreateHeapGiven | kCreateTilingGiven |
-                                            (own_.areProtected ? u32(kCreateProtected) : 0),
-                                   .reserved = 1,
-                                   .value = 256};
-  const Result result =
-      device->CreateResource(&entry->resource, own_.width, own_.height, ResourceFormat::NV12, desc);
-  if (result != kResultOk) return nullptr;
+  entry->resource = CreateEncoderPicture(device, own_);
+  if (entry->resource == nullptr) return nullptr;
   return entry.release();
 }
 

@@ -1,5 +1,7 @@
 #include "encode/pipeline/encode_resource_set.h"
 
+#include <algorithm>
+
 #include "core/device/video_device.h"
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
@@ -41,9 +43,9 @@ Result EncodeResourceSet::Process(VideoDevice* device, PictureRequest* request) 
 
 Result EncodeResourceSet::CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from) {
   if (device->surfaceBlitter == nullptr) return kResultFailed;
-  const FloatRect rect = FloatRect::FromSize(to->width, to->height);
-  const EncoderCopy copy(device, to, from);
-  return device->surfaceBlitter->BltWithFormats(device, to, from, &rect, &rect);
+  const FloatRect rect =
+      FloatRect::FromSize(std::min(to->width, from->width), std::min(to->height, from->height));
+  return EncoderCopy(device, to, from).Copy(rect, rect);
 }
 
 Result EncodeResourceSet::WriteConfiguration(XepFirmwareInterface& packages) const {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/os/os_mutex.h"
+#include "encode/pipeline/black_picture.h"
 #include "encode/pipeline/encode_stage.h"
 #include "encode/pipeline/picture_request.h"
 
@@ -41,6 +42,7 @@ class EncodeSubmitQueue : public EncodeStage {
   using Requests = std::vector<PictureRequest*>;
 
   Result Dispatch(VideoDevice* device);
+  Result ReplaceLost(VideoDevice* device, PictureRequest& request);
   bool HasRoomFor(const PictureRequest& request);
   Result Submit(VideoDevice* device, const PictureRequest& request);
   void AnnounceCompletion(const PictureRequest& request);
@@ -52,6 +54,8 @@ class EncodeSubmitQueue : public EncodeStage {
   EncodeCommandSubmitter& submitter_;
   CompletionWorker* const worker_;
   std::unique_ptr<XepFirmwareInterface> submission_;
+
+  BlackPicture black_;
 
   Requests pending_, inFlight_;  // oldest first
   OsMutex mutex_;                // for inFlight_ and the output of its requests

@@ -49,24 +49,48 @@ Result PictureRequest::CloseTask(VideoDevice*) {
 }
 
 Result PictureRequest::WritePicture(VideoDevice* device, const Buffers& buffers,
-                                    InputPictureRecord& record) {
+                                    const InputPictureRecord& record) {
   EncodeResourceEntry** const input = GetInputEntry();
   if (input == nullptr || *input == nullptr) return kResultInvalid;
-  record.codingType = codingType;
-  record.bytesPerPicture = output->GetBytesPerPicture();
-  record.picture = (*input)->resource;
+  buffers_ = buffers;
+  record_ = record;
+  record_.codingType = codingType;
+  record_.bytesPerPicture = output->GetBytesPerPicture();
+  picturePlace_ = packages->GetPlace();
+  return WritePicture(device);
+}
 
-  Result result = packages->WriteTargetPicture(buffers.targetPicture);
-  if (result == kResultOk) result = packages->WriteSecondInput(buffers.secondInput);
-  if (result == kResultOk) result = packages->WriteReadBuffer(buffers.readBuffer);
-  if (result == kResultOk) result = packages->WriteQpMap(buffers.qpMapMode, buffers.qpMap);
+Result PictureRequest::WritePicture(VideoDevice* device) {
+  record_.picture = (*GetInputEntry())->resource;
+  const bool hasMap = buffers_.qpMap != nullptr, hasTarget = buffers_.targetBuffer != nullptr;
+
+  Result result = packages->WriteTargetPicture(buffers_.targetPicture);
+  if (result == kResultOk) result = packages->WriteSecondInput(buffers_.secondInput);
+  if (result == kResultOk) result = packages->WriteReadBuffer(buffers_.readBuffer);
   if (result == kResultOk) {
-    result = packages->WriteTargetBuffer(buffers.usesTargetBuffer, buffers.targetBuffer);
+    result = packages->WriteQpMap(hasMap ? buffers_.qpMapMode : 0, buffers_.qpMap);
   }
   if (result == kResultOk) {
-    result = packages->WriteInputPicture(record, device->xepEncodeOptions->inputTiling);
+    result =
+        packages->WriteTargetBuffer(buffers_.usesTargetBuffer && hasTarget, buffers_.targetBuffer);
+  }
+  if (result == kResultOk) {
+    result = packages->WriteInputPicture(record_, device->xepEncodeOptions->inputTiling);
   }
   return result == kResultOk ? packages->WriteEncodeCommand() : result;
+}
+
+bool PictureRequest::HasLostResources() {
+  if (kind != RequestKind::Picture) return false;
+  return (*GetInputEntry())->resource.IsLost() || buffers_.targetPicture.IsLost() ||
+         buffers_.secondInput.IsLost() || buffers_.readBuffer.IsLost() || buffers_.qpMap.IsLost() ||
+         buffers_.targetBuffer.IsLost();
+}
+
+Result PictureRequest::CloseAgain(VideoDevice* device) {
+  packages->ReturnTo(picturePlace_);
+  const Result result = WritePicture(device);
+  return result == kResultOk ? packages->EndTask() : result;
 }
 
 // First the headers, then what the firmware wrote, then the trailing bytes.

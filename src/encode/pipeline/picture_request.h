@@ -3,8 +3,10 @@
 #include <memory>
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/root_object.h"
 #include "encode/xep/firmware/firmware_records.h"
+#include "encode/xep/firmware/xep_firmware_interface.h"
 #include "encode/xep/session/rate_parameters.h"
 
 namespace roz {
@@ -12,7 +14,6 @@ namespace roz {
 class EncodeResourceEntry;
 class EncodeStatsLogger;
 class PictureRequestPool;
-class XepFirmwareInterface;
 class XepGenerationFactory;
 
 enum class RequestKind : u32 { None, StartStream, EndStream, Picture };
@@ -61,6 +62,12 @@ class PictureRequest : public RootObject {
 
   virtual Result Prepare(u32 id, RequestKind requestKind);  // for a new use
   virtual Result CloseTask(VideoDevice* device);            // all stages have added their part
+
+  // A request may have to wait, and the application destroy what it is for. Closed again, it asks
+  // for nothing that has gone; only the picture to encode must be there.
+  bool HasLostResources();
+  Result CloseAgain(VideoDevice* device);
+
   virtual Output NextOutput(VideoDevice* device, XepFeedbackRecord& record);
   virtual void Release(VideoDevice* device);  // what it holds of the application
   void Recycle(VideoDevice* device);          // back to its pool, released
@@ -112,15 +119,21 @@ class PictureRequest : public RootObject {
 
  private:
   struct Buffers {
-    VideoResource *targetPicture, *secondInput, *readBuffer;
-    VideoResource* qpMap;
-    u32 qpMapMode;
-    VideoResource* targetBuffer;
-    bool usesTargetBuffer;
+    KeptResource targetPicture, secondInput, readBuffer;
+    KeptResource qpMap;
+    u32 qpMapMode = 0;
+    KeptResource targetBuffer;
+    bool usesTargetBuffer = false;
   };
 
-  Result WritePicture(VideoDevice* device, const Buffers& buffers, InputPictureRecord& record);
+  Result WritePicture(VideoDevice* device, const Buffers& buffers,
+                      const InputPictureRecord& record);
+  Result WritePicture(VideoDevice* device);
   void DescribeArea(const u8* bytes, u32 size, XepFeedbackRecord& record) const;
+
+  Buffers buffers_;
+  InputPictureRecord record_;
+  XepFirmwareInterface::Place picturePlace_;  // of their packages
 
   bool isHeaderDelivered_ = false, isTrailerDelivered_ = false;
 };

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <new>
 
+#include "core/device/device_shell.h"
 #include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
@@ -25,6 +27,8 @@ constexpr u32 kPortSetup = 0x01400200;
 Result RegisterJobWriter::Create(VideoDevice* device, std::unique_ptr<RegisterJobWriter>* out) {
   if (device == nullptr || out == nullptr) return 0;
   out->reset();
+  if (device->shell->gpu->packets.generation < PacketGeneration::k141)
+    return kResultNotHandled;  // no such registers
   CommandWriter* const writer = device->GetWriter(kEngineRegisterJobs);
   if (writer == nullptr || writer->context == nullptr) return 0;
   std::unique_ptr<RegisterJobWriter> made(new (std::nothrow) RegisterJobWriter(*writer));

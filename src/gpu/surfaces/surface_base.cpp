@@ -54,6 +54,21 @@ FloatRect SurfaceBase::ScaleRectToSurface(const FloatRect& rect) const {
   return {rect.left * scale.x, rect.top * scale.y, rect.right * scale.x, rect.bottom * scale.y};
 }
 
+FloatRect SurfaceBase::GetTouchedRect(const FloatRect& rect) const {
+  FloatRect touched = ScaleRectToSurface(rect);
+  if (GetResource() == nullptr) return touched;
+  const FloatRect chroma = GetChromaRect(rect);
+  if (width < ownerView->GetViewWidth()) {
+    touched.left = chroma.left;
+    touched.right = chroma.right;
+  }
+  if (height < ownerView->GetViewHeight()) {
+    touched.top = chroma.top;
+    touched.bottom = chroma.bottom;
+  }
+  return touched;
+}
+
 FloatPoint SurfaceBase::ScaleSizeToSurface(FloatPoint size) const {
   const Scale scale = GetScale(*this);
   return {size.x * scale.x, size.y * scale.y};
@@ -61,9 +76,13 @@ FloatPoint SurfaceBase::ScaleSizeToSurface(FloatPoint size) const {
 
 FloatRect SurfaceBase::ScaleRectToPlane(const FloatRect& rect, SurfaceFormat first,
                                         SurfaceFormat second) const {
-  const u32 whole = second == SurfaceFormat::None ? width : GetWidthInFormat(second);
-  const f32 scale = Ratio(GetWidthInFormat(first), whole);
-  return {rect.left * scale, rect.top, rect.right * scale, rect.bottom};
+  const SurfaceFormat from = second == SurfaceFormat::None ? format : second;
+  const f32 end = f32(GetWidthInFormat(from)), lastElement = f32(GetWidthInFormat(first));
+  const u32 fromBytes = BytesPerElementOfFormat(from), bytes = BytesPerElementOfFormat(first);
+  const f32 scale = fromBytes != 0 ? Ratio(fromBytes, bytes) : 1;
+  // The surface may end within an element, which then belongs to it.
+  return {rect.left * scale, rect.top, rect.right == end ? lastElement : rect.right * scale,
+          rect.bottom};
 }
 
 bool SurfaceBase::IsRectAlignedForFormat(const FloatRect& rect) const {

@@ -66,6 +66,7 @@ class SurfaceBase : public RootObject {
 
   // From the picture's measures to those of this plane.
   FloatRect ScaleRectToSurface(const FloatRect&) const;
+  FloatRect GetTouchedRect(const FloatRect&) const;  // what belongs to it here, in whole samples
   FloatPoint ScaleSizeToSurface(FloatPoint) const;
   // From elements of the second format (None: its own) to those of the first.
   FloatRect ScaleRectToPlane(const FloatRect&, SurfaceFormat,

@@ -41,10 +41,14 @@ struct ElementMapping {
 
 inline ElementMapping MapInElements(const SurfaceBase& to, const SurfaceBase& from,
                                     const FloatRect& rect, FloatPoint point) {
-  const FloatRect placed = {point.x, point.y, point.x + rect.right - rect.left,
-                            point.y + rect.bottom - rect.top};
-  return {from.ScaleRectToPlane(rect, SurfaceFormat::RGBA8),
-          to.ScaleRectToPlane(placed, SurfaceFormat::RGBA8),
+  const auto scale = [](const SurfaceBase& surface, const FloatRect& part) {
+    FloatRect elements = surface.ScaleRectToPlane(part, SurfaceFormat::RGBA8);
+    elements.right = std::ceil(elements.right);  // as many of both
+    return elements;
+  };
+  return {scale(from, rect),
+          scale(to, {point.x, point.y, point.x + rect.right - rect.left,
+                     point.y + rect.bottom - rect.top}),
           from.GetWidthInFormat(SurfaceFormat::RGBA8), from.height};
 }
 

@@ -1,5 +1,7 @@
 #include "shader/passes/deinterlace_stage.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <utility>
 
@@ -67,6 +69,14 @@ bool IsWholeInCorner(const SampleDesc& sample) {
   const VideoResource& picture = *sample.surface;
   return sample.source == FloatRect::FromSize(picture.width, picture.height) &&
          sample.destination == sample.source;
+}
+
+// Fields are drawn four pixels at a time, and each has every fourth row's chroma. At the picture's
+// end nothing follows that they could destroy.
+bool IsOnFieldGrid(const FloatRect& rect, const VideoResource& picture) {
+  const auto isOn = [](f32 edge, u32 end) { return std::fmod(edge, 4) == 0 || edge == f32(end); };
+  return isOn(rect.left, 0) && isOn(rect.top, 0) && isOn(rect.right, picture.width) &&
+         isOn(rect.bottom, picture.height);
 }
 
 }  // namespace
@@ -278,9 +288,10 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   // One method knows no places, and kernels also write to the right of the picture and below it.
   const bool isWindowMethod = &deinterlacer == deinterlacers_[kFieldWindow].get();
   const bool usesKernels = UsesComputePasses(*device->shell, kSetting_EnableOCLShaders);
-  const bool isDirect = HaveSameSize(from, to) &&
-                        (!isWindowMethod || IsWholeInCorner(frame.main)) &&
-                        (!usesKernels || to == FloatRect::FromSize(output->width, output->height));
+  const bool isDirect =
+      HaveSameSize(from, to) && IsOnFieldGrid(from, *frame.main.surface) &&
+      IsOnFieldGrid(to, *output) && (!isWindowMethod || IsWholeInCorner(frame.main)) &&
+      (!usesKernels || (to == from && to == FloatRect::FromSize(output->width, output->height)));
   const bool isCopied = frame.toOutput && !isDirect;
   VideoResource* work = output;
   if (usesWorkSurface) {
@@ -314,18 +325,14 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
 
   PassFieldTable fields;
   deinterlacer.GatherViews(&fields, work, frame.request);
+  const VideoResource& source = *frame.main.surface;
   FloatRect rect = {from.left, from.top / 2, from.right, from.bottom / 2};
-  FloatPoint point = frame.toOutput && work == output ? FloatPoint{to.left, to.top / 2}
-                                                      : FloatPoint{rect.left, rect.top};
-  if (!frame.toOutput) {  // everything that later steps may look at
-    const VideoResource& source = *frame.main.surface;
-    rect = {0, 0, f32(source.width), rect.bottom};
+  FloatPoint point = {to.left, to.top / 2};
+  if (!frame.toOutput || work != output) {  // with all around it that later steps may look at
+    rect = {0, 0, f32(source.width), std::min(std::floor(rect.bottom) + 2, f32(source.height) / 2)};
     point = {};
-    if (source.format == ResourceFormat::NV12 || source.format == ResourceFormat::YV12) {
-      const u32 rows = TruncateTo<u32>(rect.bottom);
-      rect.bottom = f32(rows + rows % 2);
-    }
   }
+  rect.bottom = 2 * std::ceil(rect.bottom / 2);  // chroma has half the rows
   Result result = RenderField(frame, deinterlacer, fields, rect, point);
 
   if (result == kResultOk && withoutFields != nullptr) {  // fields can't be scaled on the way

@@ -1,5 +1,6 @@
 #include "shader/passes/shader_deinterlace_pass.h"
 
+#include <algorithm>
 #include <span>
 #include <utility>
 
@@ -160,13 +161,14 @@ Result ShaderDeinterlacePass::Render(VideoDevice* device, const PassSurfaceSet& 
   const Row& row = kRows[u32(shader_)];
   SurfaceBase* const current = set.surfaces[kPassCurrent];
   const SurfaceBase* const measure = set.surfaces[row.measure];
-  const u32 height = TruncateTo<u32>(rect.bottom - rect.top);
-  if (current == nullptr || measure == nullptr || current->width == 0 || height == 0) {
+  // Rows below the field are not to be seen, whatever the surface has there.
+  const u32 height =
+      current != nullptr ? std::min(TruncateTo<u32>(rect.bottom), current->height) : 0;
+  if (measure == nullptr || height == 0 || current->width == 0 || !(rect.top < rect.bottom)) {
     ROZ_LOG(kLogVideoProcess);
     return kResultFailed;
   }
 
-  // Rows below the field are not to be seen, whatever the surface has there.
   const bool swapsInput = row.swapsRedAndBlue[0], swapsTarget = row.swapsRedAndBlue[1];
   const bool isBobFrame = shader_ == DeinterlaceShader::BobFrame;
   TextureInput textures[std::size(row.inputs)];

@@ -18,6 +18,7 @@ struct HdrPicture {
   bool mapsTones = false, mapsGamut = false;
   HdrMetadataRecord stream, display;
   ColorSpace source, target;
+  const f32* procAmpOrNull = nullptr;
 };
 
 // Scales and converts an HDR picture for a display in a single launch. Tables and matrices for the
@@ -32,6 +33,7 @@ class HdrScaler {
  private:
   enum class Road : u32 { None, FromP010, FromRgb };
 
+  Result ReduceFirst(VideoDevice*, const HdrPicture&, const ColorConversionMatrix&);
   Result ReduceToYuv(VideoDevice*, const HdrPicture&);
   Result Prepare(VideoDevice*, Road, const HdrPicture&, const ColorConversionMatrix&, GamutTarget);
   Result CreateTables(VideoDevice*);

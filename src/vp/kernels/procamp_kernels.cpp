@@ -6,6 +6,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "vp/kernels/kernel_geometry.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 namespace {
@@ -39,15 +40,15 @@ Result Launch(VideoDevice* device, const Row& row, const f32 procAmp[4], VideoRe
   if (target == nullptr || source == nullptr || !HasExtent(toRect) || !HasExtent(fromRect)) {
     return kResultFailed;
   }
-  const TruncatedRect toPlace(toRect), fromPlace(fromRect);
-  const TruncatedSize toSize(toRect), fromSize(fromRect);
+  const TruncatedRect toPlace(toRect), fromPlace = RoundRect(fromRect);
+  const TruncatedSize toSize(toRect);
 
   KernelLauncher launch(device, row.kernelId);
   launch.Image(from, row.plane, row.input);
   launch.Image(to, row.plane, row.output);
   for (u32 i = 0; i < row.controlCount; ++i) AddValues(launch, procAmp[row.controls[i]]);
   AddValues(launch, toPlace.left, toPlace.top, fromPlace.left, fromPlace.top, toSize.width,
-            toSize.height, fromSize.width, fromSize.height);
+            toSize.height, fromPlace.right - fromPlace.left, fromPlace.bottom - fromPlace.top);
   if (&row == &kPacked) AddValues(launch, u32(from->format == ResourceFormat::UYVY));
   AddValues(launch, source->GetWidthInFormat(row.element), source->height);
   const i32 planeWidth = i32(target->GetWidthInFormat(row.element));
@@ -62,8 +63,8 @@ Result LaunchScaled(VideoDevice* device, const Row& row, const f32 procAmp[4], V
   const SurfaceBase* const target = GetFramePlane(to, row.plane);
   const SurfaceBase* const source = GetFramePlane(from, row.plane);
   if (target == nullptr || source == nullptr) return kResultFailed;
-  return Launch(device, row, procAmp, to, from, target->ScaleRectToSurface(toRect),
-                source->ScaleRectToSurface(fromRect));
+  const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
+  return Launch(device, row, procAmp, to, from, place.to, place.from);
 }
 
 }  // namespace

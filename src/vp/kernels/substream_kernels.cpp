@@ -60,7 +60,8 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
     from = {};
     size = toSize;
   }
-  const FloatPoint to = {toRect.left, toRect.top};
+  const TruncatedRect to(toRect), chromaTo(GetChromaRect(toRect));
+  const i32 chromaWidth = chromaTo.right - chromaTo.left;
   const auto addPictures = [&](KernelLauncher& launch, u32 plane, KnvImageFormat format) {
     launch.Image(video, plane, format);
     launch.Image(video, plane, format);  // once to read, once to write
@@ -69,21 +70,19 @@ Result SubstreamBlendOclPass::Blend(VideoDevice* device, VideoResource* video,
   if (video->format == ResourceFormat::YUY2) {
     KernelLauncher packed(device, kBlendPacked);
     addPictures(packed, 0, kFourIntegers);
-    AddValues(packed, size.width, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left,
-              from.top);
-    return Start(packed, size.width >> 1, size.height);
+    AddValues(packed, size.width, to.left, to.top, from.left, from.top);
+    return Start(packed, chromaWidth, size.height);
   }
 
   KernelLauncher luma(device, kBlendLuma);
   addPictures(luma, 0, kOneInteger);
-  AddValues(luma, TruncateTo<i32>(to.x), TruncateTo<i32>(to.y), from.left, from.top);
+  AddValues(luma, to.left, to.top, from.left, from.top);
   const Result result = Start(luma, size.width, size.height);
   if (result != kResultOk) return result;
   KernelLauncher chroma(device, kBlendChroma);
   addPictures(chroma, 1, kTwoIntegers);
-  AddValues(chroma, TruncateTo<i32>(to.x * 0.5f), TruncateTo<i32>(to.y * 0.5f), from.left,
-            from.top);
-  return Start(chroma, size.width >> 1, size.height >> 1);
+  AddValues(chroma, chromaTo.left, chromaTo.top, from.left, from.top);
+  return Start(chroma, chromaWidth, chromaTo.bottom - chromaTo.top);
 }
 
 Result SubstreamBlendCscOclPass::Blend(VideoDevice* device, SurfacePlanes* to, SurfacePlanes* video,

@@ -28,7 +28,7 @@ Result StreamCopies::SubstituteStreams(VideoDevice* device, const StreamDesc& st
   for (Copy& copy : copies_) copy.isTaken = false;
 
   const u32 count = std::min(streams.streamCount, kCopies);
-  const bool hasReferences = streams.effectiveMode != 0;
+  const bool hasReferences = streams.effectiveMode > 1;  // the first mode looks at one field
   bool needsCopy[kCopies] = {};
   Copy* chosen[kCopies] = {};
 

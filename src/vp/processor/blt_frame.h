@@ -27,6 +27,8 @@ struct VideoProcessor::Frame {
 
   bool isEnhanced = false, hasSubstreams = false, hasBackground = false, isUnscaled = false,
        hasProcAmp = false, keepsFormat = false;
+  bool isJoinedUnscaled = false;  // with its sub-stream and its bars, in one step
+  bool adjustsColors = true;      // colour controls are the video's: nothing around it gets them
 
   // Of the main picture. The target's matrix counts where the host has named none for it.
   ColorSpace GetColors() const {
@@ -37,12 +39,17 @@ struct VideoProcessor::Frame {
   // From those colours to RGB as the target shows it, with the colour controls.
   ColorConversionMatrix GetMatrix(const VideoResource* picture, const ColorSpace& colors) const {
     const VideoResource* const video = main != nullptr ? main->surface : picture;
-    return {device, video, request.procAmp, colors, request.format.color, true};
+    return {device,
+            video,
+            adjustsColors ? request.procAmp : nullptr,
+            colors,
+            request.format.color,
+            adjustsColors};
   }
   // Passes that draw all at once would give the bars around the video its colour controls, too.
-  bool HasAdjustedBars() const {
-    return hasProcAmp && !AreEqual(main->destination, request.targetRect);
-  }
+  bool HasAdjustedBars() const;
+  // The background for a surface: the target, or one that is converted to it with the main picture.
+  u32 GetBackground(const VideoResource& to) const;
 
   Result Blt(VideoResource* to, VideoResource* from, const FloatRect& toRect,
              const FloatRect& fromRect, const BlitParams& params = {}) const {

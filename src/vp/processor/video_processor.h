@@ -132,6 +132,7 @@ class VideoProcessor : public RootObject {
   bool TryScaledConversion(Frame&, VideoResource* to, const Picture&, const FloatRect& toRect);
   Result ComposeSubstreams(Frame&, VideoResource* to);
   bool TryOnePassCompose(Frame&);
+  bool FitsOnePass(const Frame&, const VideoResource& video, const FloatRect&) const;
   bool ComposeOnePass(Frame&, SurfacePlanes* video, const FloatRect&);
   bool ComposeSubstreamScaled(Frame&, const Picture&);
   SubstreamBlendCscPass* GetSubstreamConversion(VideoDevice*);

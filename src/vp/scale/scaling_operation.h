@@ -16,6 +16,7 @@ struct HdrConversion {
   u32 sourceTransfer = 0;  // 0: a picture without HDR
   const HdrMetadataRecord *streamOrNull = nullptr, *displayOrNull = nullptr;
   ColorSpace source, target;
+  const f32* procAmpOrNull = nullptr;  // the colour controls that the matrix has
 };
 
 // Scales pictures with the best operation that the GPU, the caller's wish and the sizes allow, and

@@ -82,6 +82,26 @@ TEST(StreamDesc, DistantSamplesAreNoReferences) {
   }
 }
 
+// Players have no past pictures after a start. Some show the newest one, others the one before it.
+TEST(StreamDesc, MissingSamplesAreNeverShown) {
+  constexpr u32 kCount = 3;
+  for (const bool showsNewest : {true, false}) {
+    for (u32 known = showsNewest ? 1 : 2; known <= kCount; ++known) {
+      SCOPED_TRACE(testing::Message() << known << (showsNewest ? ", newest" : ", the one before"));
+      Samples samples(kCount, kSampleEvenFirst);
+      for (u32 i = 0; i < kCount - known; ++i) {
+        samples.descs[i].start = samples.descs[i].end = 0;
+        samples.descs[i].format.sampleFormat = kSampleUnknown;
+      }
+      const StreamDesc desc = samples.Describe(5, (showsNewest ? kCount : kCount - 1) * kFrame);
+      const SampleDesc* const expected = &samples.descs[known == 1 ? 2 : 1];
+      EXPECT_EQ(desc.GetStream(desc.mainIndex), expected);
+      EXPECT_EQ(desc.fieldParity, 0) << "the first field";
+      EXPECT_EQ(desc.effectiveMode, known == kCount ? 5u : 1u);
+    }
+  }
+}
+
 TEST(StreamDesc, TargetTimeChoosesTheField) {
   struct Case {
     u32 kind;

@@ -4,7 +4,10 @@
 
 #include <vector>
 
+#include "core/float_rect.h"
 #include "core/resource/video_resource.h"
+#include "core/video/color_conversion.h"
+#include "core/video/surface_blitter.h"
 #include "gpu/commands/command_writer.h"
 #include "standin/fake_device.h"
 
@@ -79,6 +82,38 @@ TEST_F(ResourceUseTest, ACopyWaitsForOthersAndTheyForIt) {
     EXPECT_FALSE(context->isProtected);
     EXPECT_EQ(access->openCount, 0);
   }
+}
+
+// Padding makes it larger than pictures of standard definition are.
+TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
+  struct Blitter : SurfaceBlitter {
+    Result BltWithFormats(VideoDevice*, VideoResource*, VideoResource*, const FloatRect*,
+                          const FloatRect*, const BlitParams& params) override {
+      matrixId = params.matrix != nullptr ? i32(params.matrix->matrixId) : -1;
+      return kResultOk;
+    }
+    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                       const FloatRect&, const BlitParams&) override {
+      return kResultFailed;
+    }
+    Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
+      return kResultFailed;
+    }
+    i32 matrixId = 0;
+  };
+  auto owned = std::make_unique<Blitter>();
+  const Blitter& blitter = *owned;
+  device.surfaceBlitter = std::move(owned);
+  const auto copy = [&](u32 width, u32 height) {
+    const FloatRect rect = FloatRect::FromSize(width, height);
+    EXPECT_EQ(EncoderCopy(&device, own, theirs).Copy(rect, rect), kResultOk);
+    return blitter.matrixId;
+  };
+  EXPECT_EQ(copy(960, 450), -1);
+  theirs->format = ResourceFormat::ARGB8888;
+  EXPECT_EQ(copy(960, 450), i32(kMatrixToBt601));
+  EXPECT_EQ(copy(960, 464), i32(kMatrixToBt709));
+  theirs->format = ResourceFormat::NV12;
 }
 
 TEST_F(ResourceUseTest, TheHostHearsOfNoEndThatItRefusedToBegin) {

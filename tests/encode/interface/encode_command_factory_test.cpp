@@ -176,6 +176,11 @@ TEST_F(EncodeCommandTest, RefusesWhatItCannotEncode) {
   pictures[2]->format = ResourceFormat::NV12Stacked;  // no frame
   EXPECT_EQ(SubmitPicture(session), kEncodeNotSupported);
   pictures[2]->format = ResourceFormat::NV12;
+  for (VideoResource* const picture : pictures) {  // the engine uses 640 x 480 of them
+    picture->height = 464;
+    EXPECT_EQ(SubmitPicture(session), kEncodeNotSupported);
+    picture->height = 1000;
+  }
   EXPECT_EQ(device.submissions.size(), before);
 
   device.commandSpaceIsFull = true;

@@ -173,6 +173,9 @@ TEST_F(ExternalEncoderTest, APlainBufferMayBeginAnywhere) {
   EXPECT_EQ(words[22], 24u);
   EXPECT_EQ(words[25], 0x80u);
   EXPECT_EQ(words[26], 2u);
+
+  const u32 outside[2][6] = {{0, 0, 0, 1, 0, 0}, {0, 4096, 0, 2, 0, 2}};
+  EXPECT_EQ(Submit(8, outside, 2), kEncodeBadArgument);
 }
 
 TEST_F(ExternalEncoderTest, EachSubmissionIsReportedAndItsBufferUsedAgain) {
@@ -189,6 +192,30 @@ TEST_F(ExternalEncoderTest, EachSubmissionIsReportedAndItsBufferUsedAgain) {
     EXPECT_EQ(device.liveResources, before + 1);
   }
   EXPECT_EQ(done.values, (std::vector<u64>{1, 2, 3, 4}));
+}
+
+TEST_F(ExternalEncoderTest, ASessionMayEndFromItsCallback) {
+  struct Context {
+    ExternalEncoderTest& test;
+    std::mutex turn;  // the runtime lets one thread in at a time
+    OsEvent isDone{false};
+  } context{*this};
+  const ExternalEncoderBridge::Parameters parameters = {
+      0, 1, reinterpret_cast<u32>(&context), [](u32 address, u32, u32) -> u32 {
+        auto& self = *reinterpret_cast<Context*>(address);
+        const std::scoped_lock lock(self.turn);
+        EXPECT_EQ(self.test.Run(4, reinterpret_cast<void*>(self.test.session)), kEncodeOk);
+        self.isDone.Set();
+        return 0;
+      }};
+  ASSERT_EQ(Run(3, &parameters, &session), kEncodeOk);
+  {
+    const std::scoped_lock lock(context.turn);
+    ASSERT_EQ(Submit(5, nullptr, 0), kEncodeOk);
+  }
+  ASSERT_TRUE(context.isDone.Wait(10'000));
+  ASSERT_EQ(Create(0, 1), kEncodeOk);
+  EXPECT_EQ(Submit(5, nullptr, 0), kEncodeOk);
 }
 
 TEST_F(ExternalEncoderTest, RefusesWhatDoesNotFit) {
@@ -211,6 +238,7 @@ TEST_F(ExternalEncoderTest, VersionAndUnknownCommands) {
   EXPECT_EQ(Run(1, nullptr), kEncodeInternalFailure);
   EXPECT_EQ(Run(2, nullptr), kEncodeInternalFailure);
   EXPECT_EQ(Run(6, nullptr), kEncodeBadArgument);
+  EXPECT_EQ(Run(7, &version), kEncodeBadArgument);  // no library
   u32 block[4] = {12, 0, 1, 1};
   EXPECT_EQ(factory.Execute(&device, block, 0, nullptr), 0u);
   EXPECT_EQ(block[1], kEncodeBadArgument);

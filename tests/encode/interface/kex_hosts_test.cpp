@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <functional>
+#include <mutex>
 #include <random>
 #include <vector>
 
+#include "core/device/kex_encode_options.h"
+#include "core/os/os_event.h"
 #include "encode/interface/encode_interface_factory.h"
 #include "gpu/family/gpu.h"
 #include "standin/changed_calls.h"
@@ -23,12 +26,15 @@ struct KexApplication {
       : road(MakeEncoderRoad(variant, isDx11)), firmware(road->GetMemory()) {
     for (const EngineKind engine :
          {kEngineKex, kEngineKexSecond, kEngineKexDisplay, kEngineKexDual}) {
-      road->GetGpu().SetHandler(engine, std::ref(firmware));
+      road->GetGpu().SetHandler(engine, [this](std::span<const u32> words) {
+        if (isHeld) return void(held.emplace_back(words.begin(), words.end()));
+        firmware(words);
+      });
     }
     constexpr u32 kType = 101;
     EXPECT_TRUE(road->Open(kType));
-    EXPECT_EQ(Run(1, {0x120003}), kEncodeOk);
     EXPECT_EQ(Run(49, {0x60000}), kEncodeOk);
+    EXPECT_EQ(Run(1, {0x120003}), kEncodeOk);
   }
   ~KexApplication() {
     road->Close();
@@ -58,8 +64,19 @@ struct KexApplication {
     Words full(23), layers(19);
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 5}, full.begin());
     std::ranges::copy(Words{0, 0, 640, 480, 30, 1, 1, 66, 30, 0, 1, 8, 9, 5}, layers.begin());
-    const Words stream = {
-        0, 0, kind == kFull ? 1u : 3u, At(kind == kFull ? &full[0] : &layers[0]), 0, 0, 0, 0};
+    void (*const notify)(KexApplication*) = [](KexApplication* self) {
+      self->react();
+      self->hasReacted.Set();
+    };
+    const u32 notification[] = {0, 0, At(this), reinterpret_cast<u32>(notify)};
+    const Words stream = {0,
+                          react != nullptr,
+                          kind == kFull ? 1u : 3u,
+                          At(kind == kFull ? &full[0] : &layers[0]),
+                          0,
+                          react != nullptr ? At(notification) : 0,
+                          0,
+                          0};
     Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
     for (Words* const settings : {&full, &layers, &display}) Change(*settings, 2);
     const u32 status = kind == kDisplay ? Send({50, 0, 1, At(display.data()), 0})
@@ -75,9 +92,15 @@ struct KexApplication {
     const u32 items[] = {1, At(parameters.data()), 2, 0};
     return Run(13, {2, At(items)});
   }
+  // The picture needs no copy, and the encoder writes what decoders will see into the second one.
+  u32 EncodeInPlace() {
+    const Words parameters = {0, 0x40, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0};
+    const u32 items[] = {1, At(parameters.data()), 2, 0, 5, 0};
+    return Run(13, {3, At(items)});
+  }
   u32 CountOutputs(Kind kind) {
-    u32 records[16][14] = {};
-    for (auto& record : records) record[0] = kind == kDisplay ? 56 : 40;
+    const u32 words = kind == kDisplay ? 14 : 10;
+    for (u32 i = 0; i < 16; ++i) records[i * words] = words * 4;
     output[3] = At(records);
     return Run(kind == kDisplay ? 57 : 15, {8}) == kEncodeOk ? output[2] : 0;
   }
@@ -89,11 +112,33 @@ struct KexApplication {
     return Run(15, {1}) == kEncodeOk && output[2] == 1 && Run(16, {record[2]}) == kEncodeOk;
   }
 
+  // How many there were.
+  u32 ReleaseOutputs() {
+    u32 count = 0;
+    road->FinishWork();
+    while (const u32 more = CountOutputs(kFull)) {
+      count += more;
+      EXPECT_EQ(Run(16, {records[(more - 1) * 10 + 2]}), kEncodeOk);
+      road->FinishWork();
+    }
+    return count;
+  }
+  void LetGo() {
+    road->FinishWork();
+    isHeld = false;
+    for (const Words& words : std::exchange(held, {})) firmware(words);
+  }
+
   std::unique_ptr<EncoderRoad> road;
   KexFirmware firmware;
+  bool isHeld = false;  // what comes for the firmware
+  std::vector<Words> held;
+  u32 records[16 * 14] = {};
   u32 session = 0, handle = 0;
   u32 output[80] = {};
   ChangedCalls changes{{}};
+  std::function<void()> react;  // to a picture that is done; on another thread
+  OsEvent hasReacted{false};
 };
 
 TEST(KexHosts, SessionsRunOnBothApis) {
@@ -160,6 +205,87 @@ TEST(KexHosts, SessionsCanBeClosedAtAnyMoment) {
       }
       if (below(3) != 0) {  // the interface closes what the application forgets
         EXPECT_EQ(application.Destroy(kind), kEncodeOk);
+      }
+    }
+  }
+}
+
+TEST(KexHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
+  for (const bool isDx11 : {false, true}) {
+    for (const bool isWhole : {false, true}) {
+      KexApplication application(GpuVariant::k125a, isDx11);
+      std::mutex turn;  // the runtime lets one thread in at a time
+      application.react = [&] {
+        const std::scoped_lock lock(turn);
+        if (isWhole) return application.road->CloseInterface();
+        EXPECT_EQ(application.Destroy(kFull), kEncodeOk);
+      };
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      {
+        const std::scoped_lock lock(turn);
+        ASSERT_EQ(application.Encode(), kEncodeOk);
+      }
+      ASSERT_TRUE(application.hasReacted.Wait(10'000));
+      if (isWhole) continue;
+      application.react = nullptr;
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      EXPECT_EQ(application.Encode(), kEncodeOk);
+    }
+  }
+}
+
+// Some applications destroy what they still use. The pictures behind refer to it.
+TEST(KexHosts, PicturesThatWaitMayGo) {
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      SCOPED_TRACE(testing::Message() << u32(variant) << (isDx11 ? ", 11" : ", 9"));
+      KexApplication application(variant, isDx11);
+      EncoderRoad& road = *application.road;
+      road.GetDevice()->kexEncodeOptions->enableYuvCopy = false;
+      ASSERT_EQ(application.Create(kFull), kEncodeOk);
+      road.pictures.push_back(road.AddPicture());
+      application.isHeld = true;
+      u32 count = 0;
+      while (application.EncodeInPlace() == kEncodeOk) ++count;
+      road.FinishWork();
+      EXPECT_GT(count, application.held.size());
+      for (const u32 picture : road.pictures) road.RemovePicture(picture);
+      road.pictures.clear();
+      application.LetGo();
+      EXPECT_EQ(application.ReleaseOutputs(), count);
+
+      road.pictures = {road.AddPicture()};
+      EXPECT_EQ(application.Encode(), kEncodeOk);
+      EXPECT_EQ(application.ReleaseOutputs(), 1u);
+    }
+  }
+}
+
+TEST(KexHosts, ResourcesMayGoAtAnyMoment) {
+  std::mt19937 random(27);
+  const auto below = [&](u32 limit) { return u32(random() % limit); };
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      for (const bool copiesPictures : {false, true}) {
+        KexApplication application(variant, isDx11);
+        EncoderRoad& road = *application.road;
+        road.GetDevice()->kexEncodeOptions->enableYuvCopy = copiesPictures;
+        road.pictures.push_back(road.AddPicture());
+        ASSERT_EQ(application.Create(kFull), kEncodeOk);
+        for (u32 round = 0; round < 40; ++round) {
+          application.isHeld = below(2) == 0;
+          for (u32 step = below(12); step > 0; --step) {
+            if (below(4) == 0) application.CountOutputs(kFull);
+            application.EncodeInPlace();
+            if (below(2) != 0) continue;
+            u32& picture = road.pictures[below(2)];
+            road.RemovePicture(std::exchange(picture, road.AddPicture()));
+          }
+          application.LetGo();
+          application.ReleaseOutputs();
+          ASSERT_EQ(application.EncodeInPlace(), kEncodeOk);
+          EXPECT_EQ(application.ReleaseOutputs(), 1u);
+        }
       }
     }
   }

@@ -247,6 +247,52 @@ TEST(PropertyCommandsTest, AnAddressFromTheApplicationIsNoResource) {
   EXPECT_EQ(encoder.Run(13, {Encoder::At(&id)}), kEncodeFailed);  // there is no picture
 }
 
+// Sessions are 1920 x 1088. The GPU reads and writes that much, whatever it is given.
+TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
+  struct Case {
+    u32 type, property;
+    u32 width, height;
+    bool isGood;
+  };
+  constexpr u32 kLegacyInput = LegacyHevcProperty::InputPicture;
+  constexpr u32 kThirdSecond = AnalysisProperty::SecondPictureResource;
+  for (const Case& c : {Case{kHevc, HevcProperty::InputPictureResource, 1920, 1080, true},
+                        {kHevc, HevcProperty::InputPictureResource, 1920, 1072, false},
+                        {kHevc, HevcProperty::TargetPicture, 64, 64, false},
+                        {kHevc, HevcProperty::SecondInput, 1904, 1088, false},
+                        {kH264, H264Property::InputPictureResource, 16, 16, false},
+                        {kH264, H264Property::TargetPicture, 4096, 2160, true},
+                        {kH264, H264Property::SecondInput, 960, 544, false},
+                        {kLegacyHevc, kLegacyInput, 1280, 720, false},
+                        {kLegacyHevc, kLegacyInput, 1920, 1080, true},
+                        {kLegacyHevc, LegacyHevcProperty::TargetPicture, 64, 64, false},
+                        {kThird, AnalysisProperty::InputPictureResource, 640, 480, false},
+                        {kThird, kThirdSecond, 640, 480, false},
+                        {kThird, kThirdSecond, 1920, 1080, true}}) {
+    SCOPED_TRACE(testing::Message() << c.type << ", " << c.property << ": " << c.width);
+    Encoder encoder(c.type);
+    ASSERT_EQ(encoder.Create(), kEncodeOk);
+    ASSERT_EQ(encoder.SetState(1), kEncodeOk);
+    const u32 input = c.type == kHevc         ? u32(HevcProperty::InputPictureResource)
+                      : c.type == kH264       ? u32(H264Property::InputPictureResource)
+                      : c.type == kLegacyHevc ? kLegacyInput
+                                              : u32(AnalysisProperty::InputPictureResource);
+    ASSERT_EQ(encoder.Set(input, ValueType::Resource, 0), kEncodeOk);
+
+    VideoResource* const whole = encoder.picture;
+    encoder.device.CreateDefaultResource(&encoder.picture, c.width, c.height, ResourceFormat::NV12);
+    for (u32 plane = 0; plane < 2; ++plane) GetFramePlane(encoder.picture, plane)->swizzleMode = 0;
+    ASSERT_EQ(encoder.Set(c.property, ValueType::Resource, 0), kEncodeOk);
+    const size_t before = encoder.device.submissions.size();
+    u32 id = 0;
+    EXPECT_EQ(encoder.Run(GetNumbers(c.type).submit, {Encoder::At(&id)}),
+              c.isGood ? kEncodeOk : kEncodeBadArgument);
+    EXPECT_EQ(encoder.device.submissions.size(), before + c.isGood);
+    encoder.device.DestroyResource(encoder.picture);
+    encoder.picture = whole;
+  }
+}
+
 TEST(PropertyCommandsTest, HeadersBeforeTheStart) {
   struct Case {
     u32 type, command;
@@ -413,6 +459,14 @@ TEST(PropertyCommandsTest, TheThirdTypeSubmitsItsPictures) {
         AnalysisProperty::OutputBufferResource}) {
     ASSERT_EQ(encoder.Set(id, ValueType::Resource, 0), kEncodeOk);
   }
+  VideoResource* const picture = encoder.picture;  // 4 bytes for a word of each macroblock
+  encoder.device.CreateDefaultResource(&encoder.picture, 4, 1, ResourceFormat::X8);
+  encoder.Set(AnalysisProperty::OutputBufferResource, ValueType::Resource, 0);
+  EXPECT_EQ(encoder.Run(11), kEncodeFailed);
+  encoder.device.DestroyResource(encoder.picture);
+  encoder.picture = picture;
+  encoder.Set(AnalysisProperty::OutputBufferResource, ValueType::Resource, 0);
+
   constexpr u32 kQp = 37;
   ASSERT_EQ(encoder.Set(AnalysisProperty::Qp, ValueType::Unsigned, kQp), kEncodeOk);
   encoder.device.commandSpaceIsFull = true;

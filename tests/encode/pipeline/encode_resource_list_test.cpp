@@ -18,7 +18,7 @@ TEST(EncodeResourceListTest, KeepsSixteenEntriesForItsNextPictures) {
   std::vector<EncodeResourceEntry*> entries;
   for (u32 i = 0; i < 17; ++i) entries.push_back(list.GetOwn(&device));
   EXPECT_EQ(device.liveResources, 17u);
-  const ResourceCreateDesc& desc = static_cast<FakeResource*>(entries[0]->resource)->desc;
+  const ResourceCreateDesc& desc = static_cast<FakeResource*>(entries[0]->resource.Get())->desc;
   EXPECT_EQ(desc.flags, 0x4011u);
 
   const VideoResource* const lastKept = entries[15]->resource;

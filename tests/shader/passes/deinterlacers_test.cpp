@@ -157,8 +157,8 @@ TEST_F(Deinterlacers, RebuildTheMapsForAnotherPicture) {
   EXPECT_EQ(GetMaps(), (std::vector<std::string>{"180x180", "180x180", "180x180"}));
   const std::string log = Execute(deinterlacer, planar);
   EXPECT_TRUE(
-      log.ends_with("0c.26/0x120 >0b.26.0 >1t.26.0 ~b ~t "
-                    "0d.26/0x120 >0v.26.0 >1u.26.0 ~v ~u"))
+      log.ends_with("0c.26/0x90 >0b.26.0 >1t.26.0 ~b ~t "
+                    "0d.26/0x90 >0v.26.0 >1u.26.0 ~v ~u"))
       << log;
 
   // One surface needs one map, even if its size is the same.

@@ -7,8 +7,8 @@
 namespace roz {
 namespace {
 
-// 720 samples across; fields of 300 rows, of which 240 are drawn, to a frame with two bytes for
-// each pixel. Entry i has the i-th letter.
+// 720 samples across; fields of 300 rows, of which 240 are drawn that lie below four others, to a
+// frame with two bytes for each pixel. Entry i has the i-th letter.
 Result RunPass(DrawScene& scene, DeinterlaceShader shader, bool secondField) {
   constexpr char kNames[] = "CP_N_L_lU_uoOMmF";
   std::vector<std::unique_ptr<RecordingSurface>> surfaces;
@@ -30,8 +30,8 @@ Result Run(DrawScene& scene) {
 }
 
 constexpr FloatRect kField = {4, 2, 164, 242}, kFrame = {8, 2, 328, 483};
-const std::vector<f32> kTexels = {2 / 180.f, 4 / 240.f, 162 / 180.f, 244.75f / 240};
-constexpr f32 kX = 1 / 180.f, kY = 1 / 240.f;
+const std::vector<f32> kTexels = {2 / 180.f, 4 / 244.f, 162 / 180.f, 244.75f / 244};
+constexpr f32 kX = 1 / 180.f, kY = 1 / 244.f;
 
 std::vector<f32> Fill(std::initializer_list<f32> levels, std::initializer_list<f32> others = {},
                       std::initializer_list<f32> before = {}) {
@@ -51,7 +51,7 @@ const DrawExpectation kDraws[] = {
     {"Bob",
      5,
      Run<Bob, false>,
-     "0C.26/0x240 >0o.26.0 >1O.26.0 ~o ~O",
+     "0C.26/0x244 >0o.26.0 >1O.26.0 ~o ~O",
      kField,
      kTexels,
      {},
@@ -60,7 +60,7 @@ const DrawExpectation kDraws[] = {
     {"Ma1",
      28,
      Run<Ma1, true>,
-     "0P.26/0x240 1C.26/0x240 >0o.26.0 >1O.26.0 ~o ~O",
+     "0P.26/0x244 1C.26/0x244 >0o.26.0 >1O.26.0 ~o ~O",
      kField,
      kTexels,
      {},
@@ -69,7 +69,7 @@ const DrawExpectation kDraws[] = {
     {"Ma2Luma",
      1,
      Run<Ma2Luma, true>,
-     "0L.26/0x240 1l.26/0x240 2C.26/0x240 3P.26/0x240 4N.26/0x240 "
+     "0L.26/0x244 1l.26/0x244 2C.26/0x244 3P.26/0x244 4N.26/0x244 "
      ">0o.26.0s >1O.26.0s >2L.26.0s ~o ~O ~L",
      kField,
      kTexels,
@@ -79,7 +79,7 @@ const DrawExpectation kDraws[] = {
     {"Ma2Chroma",
      3,
      Run<Ma2Chroma, true>,
-     "0U.26:2103/0x240 1u.26:2103/0x240 2C.26:2103/0x240 3P.26:2103/0x240 4N.26:2103/0x240 "
+     "0U.26:2103/0x244 1u.26:2103/0x244 2C.26:2103/0x244 3P.26:2103/0x244 4N.26:2103/0x244 "
      ">0o.26.0s >1O.26.0s >2U.26.0s ~o ~O ~U",
      kField,
      kTexels,
@@ -89,7 +89,7 @@ const DrawExpectation kDraws[] = {
     {"Caf7y",
      22,
      Run<Caf7y, true>,
-     "0L.26:2103/0x240 1l.26:2103/0x240 2C.26:2103/0x240 3P.26:2103/0x240 4N.26:2103/0x240 "
+     "0L.26:2103/0x244 1l.26:2103/0x244 2C.26:2103/0x244 3P.26:2103/0x244 4N.26:2103/0x244 "
      ">0o.26.0s >1O.26.0s >2L.26.0s ~o ~O ~L",
      kField,
      kTexels,
@@ -99,7 +99,7 @@ const DrawExpectation kDraws[] = {
     {"MotionMap",
      70,
      Run<MotionMap, false>,
-     "0L.26:2103/0x240 1P.26:2103/0x240 2N.26:2103/0x240 >0L.26.0s ~L",
+     "0L.26:2103/0x244 1P.26:2103/0x244 2N.26:2103/0x244 >0L.26.0s ~L",
      kField,
      kTexels,
      Fill(kPacked),
@@ -109,25 +109,25 @@ const DrawExpectation kDraws[] = {
     {"BobFrame",
      21,
      Run<BobFrame, false>,
-     "0C.26/f1/0x240 >0F.26.0 ~F",
+     "0C.26/f1/0x244 >0F.26.0 ~F",
      kFrame,
-     {2.5f / 180, 4.5f / 240, 162.5f / 180, 245.25f / 240},
+     {2.5f / 180, 4.5f / 244, 162.5f / 180, 245.25f / 244},
      {},
      {},
      {14}},
     {"BobFrameOfSecondField",
      21,
      Run<BobFrame, true>,
-     "0C.26/f1/0x240 >0F.26.0 ~F",
+     "0C.26/f1/0x244 >0F.26.0 ~F",
      kFrame,
-     {2.5f / 180, 4 / 240.f, 162.5f / 180, 244.75f / 240},
+     {2.5f / 180, 4 / 244.f, 162.5f / 180, 244.75f / 244},
      {},
      {},
      {14}},
     {"Ma1Frame",
      29,
      Run<Ma1Frame, true>,
-     "0P.26/0x240 1C.26/0x240 >0F.26.0 ~F",
+     "0P.26/0x244 1C.26/0x244 >0F.26.0 ~F",
      kFrame,
      kTexels,
      {-kY, 1, 0, 0},
@@ -136,7 +136,7 @@ const DrawExpectation kDraws[] = {
     {"Ma2LumaFrame",
      2,
      Run<Ma2LumaFrame, false>,
-     "0M.26/0x480 1C.26/0x240 2P.26/0x240 3N.26/0x240 >0F.26.0 >1M.26.0 ~F ~M",
+     "0M.26/0x488 1C.26/0x244 2P.26/0x244 3N.26/0x244 >0F.26.0 >1M.26.0 ~F ~M",
      kFrame,
      kTexels,
      Fill(kSingle, {kStep, kStep, kStep, 2 * kStep, kY / 2, 0, 0, 0}),
@@ -145,7 +145,7 @@ const DrawExpectation kDraws[] = {
     {"Ma2ChromaFrame",
      4,
      Run<Ma2ChromaFrame, true>,
-     "0m.26:2103/0x480 1C.26:2103/0x240 2P.26:2103/0x240 3N.26:2103/0x240 "
+     "0m.26:2103/0x488 1C.26:2103/0x244 2P.26:2103/0x244 3N.26:2103/0x244 "
      ">0F.26.0s >1m.26.0s ~F ~m",
      kFrame,
      kTexels,
@@ -155,7 +155,7 @@ const DrawExpectation kDraws[] = {
     {"Caf7yFrame",
      23,
      Run<Caf7yFrame, true>,
-     "0M.26:2103/0x480 1C.26:2103/0x240 2P.26:2103/0x240 3N.26:2103/0x240 "
+     "0M.26:2103/0x488 1C.26:2103/0x244 2P.26:2103/0x244 3N.26:2103/0x244 "
      ">0F.26.0s >1M.26.0s ~F ~M",
      {4, 2, 164, 483},
      kTexels,
@@ -165,7 +165,7 @@ const DrawExpectation kDraws[] = {
     {"MotionMapFrame",
      71,
      Run<MotionMapFrame, false>,
-     "0M.26:2103/0x480 1P.26:2103/0x240 2N.26:2103/0x240 >0M.26.0s ~M",
+     "0M.26:2103/0x488 1P.26:2103/0x244 2N.26:2103/0x244 >0M.26.0s ~M",
      {4, 2, 164, 483},
      kTexels,
      Fill(kPacked, {kY / 2, 0, 0, 0}),

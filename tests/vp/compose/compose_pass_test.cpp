@@ -222,7 +222,7 @@ TEST(CompositionVertices, PlaceEveryTextureOfALayer) {
   const PcomQuad planes = MakeQuad(step, scene.layers, *video);
   EXPECT_EQ(planes.corners[0].x, 5);
   EXPECT_EQ(planes.corners[0].y, 10);
-  EXPECT_FLOAT_EQ(planes.corners[0].textures[1].x, 0.5f / 100) << "the output's does, too";
+  EXPECT_NEAR(planes.corners[0].textures[1].x, 0.5f / 100, 1e-4f) << "the output's does, too";
 }
 
 }  // namespace

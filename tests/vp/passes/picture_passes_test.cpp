@@ -34,7 +34,7 @@ struct ConvertedStreams : PicturePasses {
       streams.streams[i] = &samples[i];
     }
     streams.streamCount = 2;
-    streams.effectiveMode = 1;
+    streams.effectiveMode = 2;
   }
   ~ConvertedStreams() override { cache.ReleaseResources(device); }
 
@@ -76,7 +76,7 @@ TEST_F(ConvertedStreams, ConvertEachPictureOnce) {
 }
 
 TEST_F(ConvertedStreams, TouchNothingElse) {
-  streams.effectiveMode = 0;
+  streams.effectiveMode = 1;
   streams.mainIndex = 1;
   VideoResource* const first = samples[0].surface;
   EXPECT_EQ(Substitute(), "0Y.26/0x32 >0a.26.auto ~a 0y.26/0x16 >0b.26.auto ~b");

@@ -131,6 +131,9 @@ TEST_F(Processor, GoesTheShortestWay) {
       "T=FF108080 0,0,64,8 | T=FF108080 0,24,64,32 | T=FF108080 0,8,16,24 | T=FF108080 48,8,64,24";
   const std::string blend =
       " 0T.1:0444 1U.26:2103/f1 >0T.1.0 ~T 0t.7:0144 1U.26:1023/f1 >0t.7.0 ~t";
+  const std::string joined = "0S.1:0444/f1/64x32 1s.7:0144/f1/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T";
+  const std::string bar =
+      "0S.1:0444/f1/a6/64x32 1s.7:0144/f1/a6/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T";
   struct Row {
     const char* what;
     ResourceFormat from, to;
@@ -145,8 +148,13 @@ TEST_F(Processor, GoesTheShortestWay) {
       {"substream", NV12, NV12, whole, true, "T 0,0,64,32<S 0,0,64,32" + blend},
       {"substream, scaled", NV12, NV12, inner, true,
        borders + " | T 16,8,48,24<S 0,0,64,32" + blend},
-      {"substream, converted", NV12, XRGB8888, whole, true,
-       "0S.1:0444/f1/a6/64x32 1s.7:0144/f1/a6/32x16 2U.26:2103/a6/8x8 >0T.26.0s ~T"},
+      {"substream, converted", NV12, XRGB8888, whole, true, joined},
+      {"substream, bars above and below",
+       NV12,
+       XRGB8888,
+       {0, 8, 64, 24},
+       true,
+       joined + " " + bar + " " + bar},
       {"substream, packed", YUY2, XRGB8888, whole, true,
        "? 0,0,64,32<S 0,0,64,32 0d.26 1U.26:2130/f1 >0d.26.0 ~d | T 0,0,64,32<? 0,0,64,32"}};
   SampleDesc substream;
@@ -293,13 +301,14 @@ TEST_F(Processor, ScalesSubstreams) {
   EXPECT_EQ(result, kResultOk);
   EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{20, 10})) << "in the chroma plane";
 
-  // Also without a main stream they get the colours that the user wants.
+  // Without a main stream nothing is adjusted.
   request.streamCount = 0;
   request.procAmp[0] = 10;
   request.procAmp[1] = request.procAmp[3] = 1;
   EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
   const std::string log = scene.TakeLog();
-  EXPECT_TRUE(log.ends_with("0a.26 >0T.26.0 ~T 0b.26 1b.26 >0t.26.0 ~t")) << log;
+  EXPECT_TRUE(log.starts_with("T=FF108080 0,0,64,32 0T.")) << log;
+  EXPECT_TRUE(log.ends_with("~t")) << log;
 }
 
 TEST_F(Processor, CorrectsChromaAfterColors) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/root_object.h"
 #include "encode/kex/task/kex_packages.h"
 
@@ -24,7 +25,7 @@ inline constexpr u32 kKexNone = 0xFFFFFFFF;  // no offset, slot or index
 struct KexPictureDescriptor {
   u32 taskTag = 0;  // finds its output
   KexGpuBuffer* input = nullptr;
-  VideoResource* reconstructed = nullptr;  // a copy for the caller, or null
+  KeptResource reconstructed;  // a copy for the caller, or null
   bool bottomField = false;
   KexPictureType requestedType = kKexPictureAuto;
   bool insertHeaders = false, insertHeadersAlt = false, insertAud = false;
@@ -39,7 +40,7 @@ struct KexPictureDescriptor {
   bool disableTwoPipe = false, disableMbOffloading = false;
   bool protectedInput = false;
   bool copyInput = false;
-  VideoResource *copyTarget = nullptr, *copySecond = nullptr;
+  KeptResource copyTarget, copySecond;
   bool startsIntraRefresh = false;
 };
 

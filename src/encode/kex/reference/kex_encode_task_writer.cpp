@@ -1,7 +1,6 @@
 #include "encode/kex/reference/kex_encode_task_writer.h"
 
 #include <algorithm>
-#include <span>
 
 #include "core/device/kex_encode_options.h"
 #include "core/device/video_device.h"
@@ -40,36 +39,6 @@ bool MapReference(const KexEncodeTaskParams& params, const KexReferenceEntry& fr
   to->lumaOffset = from.lumaOffset;
   to->chromaOffset = from.chromaOffset;
   return true;
-}
-
-// Bits of the host's tiling word, and where the encoder has them. A field of the host's that has
-// more bits than the encoder's must not exceed the limit.
-struct TileField {
-  u8 from, bits, to;
-  u8 hostBits = 0, limit = 0;
-};
-
-constexpr TileField kPlanarTiling[] = {{4, 2, 0},  {7, 2, 2},   {10, 2, 4}, {2, 1, 6},
-                                       {25, 2, 8}, {20, 5, 10}, {12, 3, 15}};
-constexpr TileField kRgbTiling[] = {{3, 2, 0, 3, 3},  {6, 2, 2, 3, 3},  {9, 2, 4, 3, 3},
-                                    {0, 2, 6, 3, 3},  {25, 2, 8, 3, 3}, {20, 5, 10, 5, 11},
-                                    {12, 3, 15, 4, 6}};
-
-u32 MapTiling(u32 word, std::span<const TileField> fields) {
-  u32 result = 0;
-  for (const TileField& field : fields) {
-    const u32 value = word >> field.from;
-    if (field.hostBits != 0 && (value & ((1u << field.hostBits) - 1)) > field.limit) {
-      ROZ_LOG(kLogKexEncode);
-    }
-    result |= (value & ((1u << field.bits) - 1)) << field.to;
-  }
-  return result;
-}
-
-u8 MapArrayMode(u32 mode) {
-  constexpr u8 kModes[] = {0, 1, 2, 3, 4, 5, 3, 4, 8, 9, 7, 11, 12, 13, 12, 13};
-  return mode < std::size(kModes) ? kModes[mode] : u8(mode);
 }
 
 u32 GetChromaDistance(const SurfacePlanes& planes) {
@@ -171,12 +140,9 @@ bool KexEncodeTaskWriter::FillPackage(const KexEncodeTaskParams& params,
   package->endOfStream = picture.endOfStream;
   package->protectedInput = picture.protectedInput;
 
-  package->inputFrameYPitch = picture.input->chromaRow;
-  package->inputLumaPitch = picture.input->lumaPitch;
-  package->inputChromaPitch = picture.input->chromaPitch;
+  if (!picture.input->DescribePicture(device_, package)) return false;
   package->disableTwoPipeMode = picture.disableTwoPipe || picture.copyInput;
   package->disableMbOffloading = picture.disableMbOffloading || picture.copyInput;
-  if (!FillTiling(*picture.input, package)) return false;
 
   package->idrFlag = params.pictureType == kKexPictureIdr;
   package->idrPicId = params.idrPicId;
@@ -206,30 +172,6 @@ bool KexEncodeTaskWriter::FillPackage(const KexEncodeTaskParams& params,
   package->picturesLeftB = params.picturesLeftB;
   package->picturesLeftRefresh = params.picturesLeftRefresh;
   package->enableIntraRefresh = params.intraRefresh != 0;
-  return true;
-}
-
-bool KexEncodeTaskWriter::FillTiling(const KexGpuBuffer& input, KexEncodePackage* package) const {
-  if (device_->kexEncodeOptions->takesSwizzleModes) {
-    if (!IsKexSwizzleMode(input.swizzleMode)) return false;
-    package->inputArrayMode = u8(input.swizzleMode);
-    return true;
-  }
-  switch (input.picture->format) {
-    case ResourceFormat::NV12Tiled:
-    case ResourceFormat::NV12Stacked:
-      package->inputAddrMode = 2;
-      package->inputArrayMode = 4;
-      package->inputTileConfig = MapTiling(input.tilingConfig, kPlanarTiling);
-      break;
-    case ResourceFormat::XRGB8888:
-    case ResourceFormat::ARGB8888:
-      package->inputArrayMode = MapArrayMode(input.arrayMode);
-      package->inputTileConfig = MapTiling(input.tilingConfig, kRgbTiling);
-      break;
-    default:
-      break;
-  }
   return true;
 }
 

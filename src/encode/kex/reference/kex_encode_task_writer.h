@@ -20,7 +20,6 @@ class KexEncodeTaskWriter : public KexPictureVisitor {
  private:
   bool FillTask(const KexEncodeTaskParams& params, KexPackageSet* task);
   bool FillPackage(const KexEncodeTaskParams& params, KexEncodePackage* package) const;
-  bool FillTiling(const KexGpuBuffer& input, KexEncodePackage* package) const;
 
   VideoDevice* const device_;
   KexFirmwareBase* const tasks_;

@@ -30,11 +30,18 @@ u32 GetCpbCount(const KexVuiConfig& vui) {
   return std::min<u32>(vui.cpbCntMinus1, std::size(vui.cbrFlag) - 1) + 1;
 }
 
+constexpr u32 kConstantBitRate = 3;
+
+// At which data arrives at most.
+u32 GetArrivalRate(const KexRateControlConfig& rate) {
+  return rate.method == kConstantBitRate ? rate.targetBitRate
+                                         : std::max(rate.targetBitRate, rate.peakBitRate);
+}
+
 void SetCpbSizes(KexSessionConfig* config) {
   const KexRateControlConfig& rate = config->rateControl[0];
-  constexpr u32 kConstantBitRate = 3;
   for (u32 i = 0; i < GetCpbCount(config->vui); ++i) {
-    config->vui.bitRateValueMinus1[i] = GetKiloMinus1(rate.targetBitRate);
+    config->vui.bitRateValueMinus1[i] = GetKiloMinus1(GetArrivalRate(rate));
     config->vui.cpbSizeValueMinus1[i] = GetKiloMinus1(rate.vbvBufferSize);
     config->vui.cbrFlag[i] = rate.method == kConstantBitRate;
   }
@@ -225,7 +232,7 @@ void FillKexDefaults(const KexConfigTraits& traits, KexSessionConfig* config) {
 
 void SetCpbRemovalDelays(KexSessionConfig* config) {
   const KexRateControlConfig& rate = config->rateControl[0];
-  const u32 kiloBits = rate.targetBitRate / 1000;
+  const u32 kiloBits = GetArrivalRate(rate) / 1000;
   const f64 ticksPerUnit = kiloBits != 0 ? rate.vbvBufferSize / 1000 * f64(kTicksPerSecond) /
                                                (f64(kLevelUnits) * kiloBits)
                                          : 0;

@@ -42,7 +42,7 @@ Result KexGpuBufferPool::Create(VideoDevice* device, u32 width, u32 height, bool
 
 void KexGpuBufferPool::Destroy(VideoDevice* device) {
   for (u32 i = 0; i < count_; ++i) {
-    if (buffers_[i]->picture != nullptr) buffers_[i]->Recycle();
+    buffers_[i]->Recycle();
     buffers_[i].reset();
   }
   count_ = freeCount_ = 0;

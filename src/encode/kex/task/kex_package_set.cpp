@@ -103,7 +103,7 @@ Result KexPackageSet::SetBuffer(u32 slot, VideoResource* buffer) {
       (kBufferSlots >> slot & 1) == 0) {
     return kResultFailed;
   }
-  packages_[slot] = {.buffer = buffer};
+  GetBuffer(slot) = buffer;
   present_ |= Slots({slot});
   return kResultOk;
 }
@@ -134,14 +134,36 @@ u32 KexPackageSet::GetCommandBytes() const {
   return bytes;
 }
 
+// A task may have to wait, and the application destroy what it is for. Nobody misses what it would
+// have written.
+Result KexPackageSet::ReplaceLost(VideoDevice* device) {
+  constexpr u32 kWritten[][2] = {{kKexSlotReconstructed, kKexSlotReconstructedPicture},
+                                 {kKexSlotCopyTarget, kKexSlotPictureCopy},
+                                 {kKexSlotCopySecond, kKexSlotCopySecond}};
+  for (const auto& [buffer, measures] : kWritten) {
+    if (Has(buffer) && GetBuffer(buffer).IsLost()) present_ &= ~Slots({buffer, measures});
+  }
+  KexGpuBuffer* const input = Has(kKexSlotInput) ? packages_[kKexSlotInput].input : nullptr;
+  if (input == nullptr || !input->picture.IsLost()) return kResultOk;
+  KexEncodePackage unused;
+  auto* const package =
+      Has(kKexSlotEncode)
+          ? reinterpret_cast<KexEncodePackage*>(payloads_ + GetPlaces()[kKexSlotEncode])
+          : &unused;
+  return input->DescribePicture(device, package) ? kResultOk : kResultFailed;
+}
+
 Result KexPackageSet::SubmitPackages(VideoDevice* device) {
   if (device == nullptr || writer_ == nullptr || !IsComplete()) return kResultFailed;
+  if (const Result result = ReplaceLost(device); result != kResultOk) return result;
   for (u32 slot = 0; slot < kKexSlotCount; ++slot) {
     if (!Has(slot)) continue;
     if (slot == kKexSlotInput && packages_[slot].input->UploadMap(device) != kResultOk) {
       return kResultFailed;
     }
-    if (writer_->SetPackage(slot, packages_[slot]) != kResultOk) return kResultFailed;
+    const bool isBuffer = (kBufferSlots >> slot & 1) != 0;
+    const KexPackage package = isBuffer ? KexPackage{.buffer = GetBuffer(slot)} : packages_[slot];
+    if (writer_->SetPackage(slot, package) != kResultOk) return kResultFailed;
   }
   return kResultOk;
 }

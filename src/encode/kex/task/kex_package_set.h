@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "encode/kex/task/kex_package_writer.h"
 #include "encode/kex/task/kex_packages.h"
 
@@ -45,11 +46,14 @@ class KexPackageSet : public RootObject {
 
  private:
   bool Has(u32 slot) const { return (present_ >> slot & 1) != 0; }
+  KeptResource& GetBuffer(u32 slot) { return buffers_[slot - kKexSlotReconstructed]; }
+  Result ReplaceLost(VideoDevice* device);
 
   const KexTaskKind kind_;
   KexPackageWriter* const writer_;
   u64 present_ = 0;  // by slot
   KexPackage packages_[kKexSlotCount];
+  KeptResource buffers_[kKexSlotCopySecond - kKexSlotReconstructed + 1];  // the application's
   u32 payloads_[kKexPayloadBytes / sizeof(u32)] = {};
 };
 

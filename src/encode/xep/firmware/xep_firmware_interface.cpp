@@ -74,6 +74,12 @@ void XepFirmwareInterface::Reset() {
   taskStart_ = submissionStart_ = kNone;
 }
 
+void XepFirmwareInterface::ReturnTo(const Place& place) {
+  size_ = place.size;
+  referenceCount_ = place.referenceCount;
+  taskStart_ = place.taskStart;
+}
+
 Result XepFirmwareInterface::Append(const XepFirmwareInterface& other) {
   if (size_ + other.size_ > kCapacity || referenceCount_ + other.referenceCount_ > kMaxReferences) {
     return kResultOutOfMemory;

@@ -35,6 +35,13 @@ class XepFirmwareInterface : public RootObject {
     return {references_, referenceCount_};
   }
 
+  // To write the packages behind a place anew.
+  struct Place {
+    u32 size = 0, referenceCount = 0, taskStart = 0;
+  };
+  Place GetPlace() const { return {size_, referenceCount_, taskStart_}; }
+  void ReturnTo(const Place& place);
+
   // For the submission, which needs `addresses` until it is done.
   EngineTask GetTask(EngineAddress (&addresses)[kMaxReferences]) const;
 
@@ -130,10 +137,10 @@ class XepFirmwareInterface : public RootObject {
   // Runs operations, and takes back what they wrote when one fails.
   template <typename... Operations>
   Result WriteTogether(Operations... operations) {
-    const u32 size = size_, referenceCount = referenceCount_;
+    const Place place = GetPlace();
     Result result = kResultOk;
     (... && ((result = operations()) == kResultOk));
-    if (result != kResultOk) size_ = size, referenceCount_ = referenceCount;
+    if (result != kResultOk) ReturnTo(place);
     return result;
   }
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "encode/pipeline/black_picture.h"
 #include "encode/xep/legacy/legacy_hevc_task.h"
 
 namespace roz {
@@ -40,11 +41,13 @@ class LegacyHevcEncoder {
 
   static Result Allocate(VideoDevice* device, u64 size, u32 accessKind, Buffer& buffer);
   Result Dispatch(VideoDevice* device);
+  Result ReplaceLost(VideoDevice* device, LegacyHevcTask& task);
 
   LegacyHevcChannel& channel_;
   LegacyHevcTaskPool* home_ = nullptr;
   Buffer status_, output_;
   u32 recordCount_ = 0, recordsPerPicture_ = 0, bytesPerPicture_ = 0;
+  BlackPicture black_;
   Tasks pending_, inFlight_;  // oldest first
 };
 

@@ -207,9 +207,9 @@ void LegacyHevcSession::ReadLayers(u32 blocks, Target& target) {
 void LegacyHevcSession::ReadPictureControl(LegacyHevcTask& task) {
   const PropertyReader read{*this, {.blocks = kBlockPictureControl}};
   task.inputPicture = read(InputPicture);
+  task.targetPicture = read(TargetPicture);
   task.control = {.timestamp = read(PictureTimestamp),
                   .typeRequest = read(PictureTypeRequest),
-                  .targetPicture = read(TargetPicture),
                   .forceHeaders = read(ForceHeaders),
                   .pictureFlagB = read(PictureFlagB),
                   .markLongTerm = read(MarkLongTermRef),

@@ -43,9 +43,10 @@ void LegacyHevcTask::Begin(u32 taskId, u32 contextId, VideoResource* contextBuff
   id = taskId;
   isSubmitted = false;
   blocks = 0;
-  inputPicture = nullptr;
+  inputPicture = targetPicture = nullptr;
   longTermIndex = usedLongTermIndex = -1;
   wordCount_ = addressCount_ = headerSize_ = 0;
+  pictureWord_ = 0;
   hasOverflowed_ = isHeaderDelivered_ = false;
   output->Reset();
   output->taskId = taskId;
@@ -87,6 +88,12 @@ void LegacyHevcTask::AppendHeader(std::span<const u8> bytes) {
 }
 
 Result LegacyHevcTask::Close(const LegacyHevcEncodeOptions& options) {
+  if (pictureWord_ == 0) {
+    pictureWord_ = wordCount_;
+    pictureAddress_ = addressCount_;
+  }
+  wordCount_ = pictureWord_;
+  addressCount_ = pictureAddress_;
   const Result result = WritePicture(options);
   if (result != kResultOk) return result;
   Append(kPacketEncode, {});
@@ -102,13 +109,13 @@ Result LegacyHevcTask::WritePicture(const LegacyHevcEncodeOptions& options) {
   const Planes input(inputPicture);
   if (!input.AreComplete()) return kResultInvalid;
 
-  if (control.targetPicture != nullptr) {
-    const Planes target(control.targetPicture);
+  if (targetPicture != nullptr) {
+    const Planes target(targetPicture);
     if (!target.AreComplete()) return kResultInvalid;
     const u32 pitch = target.GetPitch();
     Append(kPacketTargetPicture,
            {1, 0, 0, u32(target.chroma->offset - target.luma->offset), pitch, pitch},
-           {{3, target.luma, control.targetPicture, BufferUse::Written}});
+           {{3, target.luma, targetPicture, BufferUse::Written}});
   } else {
     Append(kPacketTargetPicture, {});
   }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "core/resource/kept_resource.h"
 #include "encode/engine/engine_submission.h"
 #include "encode/pipeline/encode_object_array.h"
 #include "encode/pipeline/picture_request.h"
@@ -58,8 +59,10 @@ class LegacyHevcTask : public RootObject {
   }
   void AppendHeader(std::span<const u8> bytes);
 
-  // All stages have added their part.
+  // All stages have added their part. A task may have to wait, and the application destroy what it
+  // is for: closed again, it asks for nothing that has gone; only its input must be there.
   Result Close(const LegacyHevcEncodeOptions& options);
+  bool HasLostPicture() const { return inputPicture.IsLost() || targetPicture.IsLost(); }
   EngineTask GetWork() const;
 
   // kResultBusy: there is nothing yet. kResultNotHandled: that was all.
@@ -76,8 +79,8 @@ class LegacyHevcTask : public RootObject {
   u32 layersInUse = 0;
   LayerRateBlock layerRates[4];
   LayerQpBlock layerQps[4];
-  HevcPictureControlBlock control;  // but for its input picture
-  VideoResource* inputPicture = nullptr;
+  HevcPictureControlBlock control;  // but for its pictures
+  KeptResource inputPicture, targetPicture;
 
   // From the header writer. Places in the buffer of decoded pictures.
   struct Places {
@@ -103,6 +106,7 @@ class LegacyHevcTask : public RootObject {
   u32 wordCount_ = 0;
   EngineAddress addresses_[kMaxAddresses];
   u32 addressCount_ = 0;
+  u32 pictureWord_ = 0, pictureAddress_ = 0;  // where its own packets begin, once it is closed
   u8 header_[kMaxHeaderBytes] = {};
   u32 headerSize_ = 0;
   bool hasOverflowed_ = false, isHeaderDelivered_ = false;

@@ -14,8 +14,8 @@ constexpr PropertyRow kRows[] = {
     List(Granularity, kStatic, 1, {1, 2, 3, 4}).By(XepUnifiedGranularityList),
     List(CodingToolFlags, kStatic, 0, {0, 1, 2}),
     Range(OutputKinds, 0, 0, 0, 15),
-    Plain(InputPictureResource),
-    Plain(SecondPictureResource),
+    Plain(InputPictureResource, kWholePicture),
+    Plain(SecondPictureResource, kWholePicture),
     Plain(OutputBufferResource),
     List(Codec, kStatic, AnalysisProperty::kH264, {AnalysisProperty::kH264, AnalysisProperty::kHevc}),
     Range(Qp, 0, 26, 0, 51),
@@ -69,6 +69,7 @@ constexpr PropertyRow kRows[] = {
 
 }  // namespace
 
-const PropertyTable kAnalysisPropertyTable = {.rows = kRows};
+const PropertyTable kAnalysisPropertyTable = {
+    .rows = kRows, .width = PictureWidth, .height = PictureHeight};
 
 }  // namespace roz

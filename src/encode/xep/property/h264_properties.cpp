@@ -91,10 +91,10 @@ constexpr PropertyRow kRows[] = {
     SignedRange(EncodeConfigOffsetA, kStatic, -512, 511),
     SignedRange(EncodeConfigOffsetB, kStatic, -512, 511),
     Flag(EncodeConfigFlagD, kStatic, false),
-    Plain(InputPictureResource),
+    Plain(InputPictureResource, kWholePicture),
     Flag(FieldParityFlag, 0, false),
     Range(PictureTimestamp, 0, 0, 0, ~0u),
-    Plain(TargetPicture),
+    Plain(TargetPicture, kWholePicture),
     List(PictureTypeRequest, 0, 0, {0, 1, 2, 3, 4, 5}),
     Flag(ForceHeaders, 0, false),
     Flag(PictureFlagB, 0, false),
@@ -128,14 +128,17 @@ constexpr PropertyRow kRows[] = {
     List(AuxiliaryMode, 0, 0, {0, 1}),
     Plain(TargetBuffer),
     List(Kind10BufferFlag, 0, 0, {0, 1}),
-    Plain(SecondInput),
+    Plain(SecondInput, kWholePicture),
     List(LongTermRefMode, kStatic, 0, {0, 1}),
 };
 // clang-format on
 
 }  // namespace
 
-const PropertyTable kH264PropertyTable = {
-    .rows = kRows, .layerIndex = LayerIndex, .feedback = {{96, 103}, {117, 119}}};
+const PropertyTable kH264PropertyTable = {.rows = kRows,
+                                          .width = PictureWidth,
+                                          .height = PictureHeight,
+                                          .layerIndex = LayerIndex,
+                                          .feedback = {{96, 103}, {117, 119}}};
 
 }  // namespace roz

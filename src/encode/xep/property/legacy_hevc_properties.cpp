@@ -99,9 +99,9 @@ constexpr PropertyRow kRows[] = {
     Flag(EncodeConfigFlagK, kStatic, false),
     Flag(EncodeConfigFlagL, kStatic, false),
     Flag(EncodeConfigFlagM, kStatic, false),
-    Plain(InputPicture),
+    Plain(InputPicture, kWholePicture),
     Range(PictureTimestamp, 0, 0, 0, ~0u),
-    Plain(TargetPicture),
+    Plain(TargetPicture, kWholePicture),
     List(PictureTypeRequest, 0, 0, {0, 1, 2, 3}),
     Flag(ForceHeaders, 0, false),
     Flag(PictureFlagB, 0, false),
@@ -114,7 +114,11 @@ constexpr PropertyRow kRows[] = {
 
 }  // namespace
 
-const PropertyTable kLegacyHevcPropertyTable = {
-    .rows = kRows, .layerIndex = LayerIndex, .feedback = {{96, 104}}, .skipsEqualValues = true};
+const PropertyTable kLegacyHevcPropertyTable = {.rows = kRows,
+                                                .width = PictureWidth,
+                                                .height = PictureHeight,
+                                                .layerIndex = LayerIndex,
+                                                .feedback = {{96, 104}},
+                                                .skipsEqualValues = true};
 
 }  // namespace roz

@@ -34,9 +34,10 @@ PropertyOptions GetH264PropertyOptions(const XepEncodeOptions&, bool modeFlag);
 PropertyOptions GetHevcPropertyOptions(const XepEncodeOptions&);
 
 enum PropertyFlags : u32 {
-  kStatic = 0x1,    // can be set only while the session is being configured
-  kPerLayer = 0x2,  // has a value for each temporal layer
-  kReadOnly = 0x4   // holds the capability word
+  kStatic = 0x1,       // can be set only while the session is being configured
+  kPerLayer = 0x2,     // has a value for each temporal layer
+  kReadOnly = 0x4,     // holds the capability word
+  kWholePicture = 0x8  // names one, which the GPU reads or writes in the session's size
 };
 
 // One property. Of rows with the same id, the first whose condition is met counts.
@@ -91,8 +92,8 @@ constexpr PropertyRow Flag(XepPropertyId id, u32 flags, bool initial,
 }
 
 // A resource of the application, which it can set and nobody can read.
-constexpr PropertyRow Plain(XepPropertyId id) {
-  return {.id = id, .kind = PropertyRow::kPlain, .type = ValueType::Resource};
+constexpr PropertyRow Plain(XepPropertyId id, u32 flags = 0) {
+  return {.id = id, .kind = PropertyRow::kPlain, .type = ValueType::Resource, .flags = flags};
 }
 
 inline constexpr XepPropertyId kNoProperty = ~0u;
@@ -100,6 +101,7 @@ inline constexpr XepPropertyId kNoProperty = ~0u;
 // The properties of one type of session.
 struct PropertyTable {
   std::span<const PropertyRow> rows;
+  XepPropertyId width = kNoProperty, height = kNoProperty;  // of the session's pictures
   XepPropertyId layerIndex = kNoProperty;  // its value chooses the layer that the others speak of
 
   // Ids of results that whoever holds the session answers itself.

@@ -23,10 +23,7 @@ Result XepProperty::Initialize() {
 
 EncodeStatus XepProperty::SetValue(const XepTypedValue* candidate) {
   if (candidate == nullptr || candidate->type != row.type) return kEncodeBadArgument;
-  if (session_.GetTable().skipsEqualValues && row.type != ValueType::Resource &&
-      candidate->word == current.word) {
-    return kEncodeOk;
-  }
+  if (session_.GetTable().skipsEqualValues && candidate->word == current.word) return kEncodeOk;
 
   staged = *candidate;
   if (session_.ValidateDependents(*this) != kResultOk || Accepts(staged) != kResultOk) {
@@ -54,6 +51,13 @@ void XepProperty::ReadSources(bool useCurrent, u32* values) const {
     const XepProperty* const source = session_.FindProperty(0, row.rule->sources[i]);
     values[i] = useCurrent ? source->current.word : source->staged.word;
   }
+}
+
+EncodeStatus XepPlainProperty::SetValue(const XepTypedValue* candidate) {
+  if (candidate == nullptr || candidate->type != row.type) return kEncodeBadArgument;
+  resource_ = reinterpret_cast<VideoResource*>(candidate->word);
+  session_.OnPropertyChanged(*this);
+  return kEncodeOk;
 }
 
 Result XepPlainProperty::Accepts(const XepTypedValue&) const { return kResultOk; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/resource/kept_resource.h"
 #include "core/root_object.h"
 #include "encode/interface/encode_interface_factory.h"
 #include "encode/xep/property/property_table.h"
@@ -20,7 +21,8 @@ class XepProperty : public RootObject {
   u32 packages = 0, blocks = 0;
 
   Result Initialize();  // the limits; kResultInvalid when they exclude the value
-  EncodeStatus SetValue(const XepTypedValue* candidate);
+  virtual EncodeStatus SetValue(const XepTypedValue* candidate);
+  virtual u32 Read() const { return current.word; }
 
   // kResultNotHandled: has no such limits.
   virtual Result GetRange(bool absolute, XepTypedValue* maximum, XepTypedValue* minimum) const;
@@ -40,11 +42,16 @@ class XepProperty : public RootObject {
   XepSession& session_;
 };
 
-// Any resource.
+// Any resource, until the application destroys it.
 class XepPlainProperty : public XepProperty {
  public:
   using XepProperty::XepProperty;
+  EncodeStatus SetValue(const XepTypedValue* candidate) override;
+  u32 Read() const override { return reinterpret_cast<u32>(resource_.Get()); }
   Result Accepts(const XepTypedValue& value) const override;
+
+ private:
+  KeptResource resource_;
 };
 
 class XepRangedProperty : public XepProperty {

@@ -35,6 +35,9 @@ class XepSession : public RootObject {
   EncodeStatus GetPropertyValueList(XepPropertyId id, bool full, u32* count,
                                     XepTypedValue* values) const;
 
+  // Whether the GPU finds all of the pictures that the application has set.
+  bool HasWholePictures() const;
+
   // For the steps that derive something. The property must exist.
   u32 ReadProperty(u32 group, XepPropertyId id, PropertyBinding binding = {});
 

@@ -190,7 +190,7 @@ void ComposeLaunch::AddColors(KernelLauncher& launch) const {
 
 void ComposeLaunch::AddGeometry(KernelLauncher& launch) const {
   const TruncatedRect to(step_.to);
-  const u32 rotation = GetKernelRotation(step_);
+  const u32 rotation = step_.inputs[0].rotation;  // a kernel has one for all inputs
   FloatPoint offsets[kMaxStepInputs], steps[kMaxStepInputs];
   for (u32 i = 0; i < inputs_.size(); ++i) {
     const StepInput& input = inputs_[i];
@@ -296,10 +296,6 @@ bool CanReadHalfFloats(const VideoDevice& device, ResourceFormat output) {
 bool IsCompleteInput(const StepInput& input) {
   return input.GetPlane(0) != nullptr && input.surface->GetPlaneSet(kFrame) != nullptr &&
          input.conversion != nullptr && input.gamut != nullptr;
-}
-
-u32 GetKernelRotation(const ComposeStep& step) {
-  return step.inputCount != 0 && !step.ReadsOutput() ? step.inputs[0].rotation : 0;
 }
 
 u32 GetChannelType(SurfaceFormat format) {

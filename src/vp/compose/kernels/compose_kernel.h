@@ -19,9 +19,6 @@ Result RunComposeKernel(VideoDevice*, const ComposeStep&, const StepContent&,
 // Whether there is all that a launch takes of an input. Kernels read frames, also for one field.
 bool IsCompleteInput(const StepInput&);
 
-// The rotation of all inputs: a kernel has one for them together, and the output lies as it is.
-u32 GetKernelRotation(const ComposeStep&);
-
 // The data type of images over a surface.
 u32 GetChannelType(SurfaceFormat);
 

@@ -164,12 +164,14 @@ Result FillNv12Background(VideoDevice* device, const FloatRect& to, u32 fillColo
   luma.Image(frame.output, 0, {kKnvOrderR, type});
   AddValues(luma, MatrixRow{yuv[0], 0, 0, 0}, place.left, place.top);
   if (!RunOver(luma, size.width, size.height)) return kResultFailed;
-  if (size.width < 2 || size.height < 2) return kResultOk;  // too narrow for chroma
 
+  const TruncatedRect samples(GetChromaRect(to));
   KernelLauncher chroma(device, kernel);
   chroma.Image(frame.output, 1, {kKnvOrderRG, type});
-  AddValues(chroma, MatrixRow{yuv[1], yuv[2], 0, 0}, place.left >> 1, place.top >> 1);
-  return RunOver(chroma, size.width >> 1, size.height >> 1) ? kResultOk : kResultFailed;
+  AddValues(chroma, MatrixRow{yuv[1], yuv[2], 0, 0}, samples.left, samples.top);
+  return RunOver(chroma, samples.right - samples.left, samples.bottom - samples.top)
+             ? kResultOk
+             : kResultFailed;
 }
 
 }  // namespace roz

@@ -9,6 +9,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
+#include "vp/picture_place.h"
 #include "vp/processor/blt_frame.h"
 
 namespace roz {
@@ -118,7 +119,9 @@ Result ProcAmpShaderPass::RenderPacked(VideoDevice* device, const f32 procAmp[4]
   Result result = reordered_.EnsureFor(device, picture);
   if (result != kResultOk) return result;
   SurfaceBase* const yuy2 = reordered_.GetPlane();
-  result = RenderYuy2(device, procAmp, yuy2, from, fromRect, fromRect, true);
+  const FloatRect part = {std::floor(fromRect.left), fromRect.top, std::ceil(fromRect.right),
+                          fromRect.bottom};
+  result = RenderYuy2(device, procAmp, yuy2, from, part, part, true);
   return result == kResultOk ? RenderYuy2(device, kUnchanged, to, yuy2, toRect, fromRect, true)
                              : result;
 }
@@ -129,10 +132,9 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   SurfaceBase* const target = GetFramePlane(to, 0);
   SurfaceBase* const source = GetFramePlane(from, 0);
   if (target == nullptr || source == nullptr) return kResultFailed;
-  const FloatRect scaledTo = target->ScaleRectToSurface(toRect);
-  const FloatRect scaledFrom = source->ScaleRectToSurface(fromRect);
   if (HaveSameSize(toRect, fromRect)) {
-    return RenderPacked(device, procAmp, target, source, scaledTo, scaledFrom);
+    const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
+    return RenderPacked(device, procAmp, target, source, place.to, place.from);
   }
 
   // The blitter scales; the smaller picture is adjusted.
@@ -141,16 +143,16 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   Result result = intermediate_.EnsureFor(device, *from, like.width, like.height, like.format);
   if (result != kResultOk) return result;
   SurfaceBase* const smaller = intermediate_.GetPlane();
+  const FloatRect part = smaller->GetTouchedRect(grows ? fromRect : toRect);
   if (grows) {
-    result = RenderPacked(device, procAmp, smaller, source, scaledFrom, scaledFrom);
+    result = RenderPacked(device, procAmp, smaller, source, part, part);
     return result == kResultOk ? device->surfaceBlitter->BltWithFormats(
                                      device, to, intermediate_.Get(), &toRect, &fromRect)
                                : result;
   }
   result =
       device->surfaceBlitter->BltWithFormats(device, intermediate_.Get(), from, &toRect, &fromRect);
-  return result == kResultOk ? RenderPacked(device, procAmp, target, smaller, scaledTo, scaledTo)
-                             : result;
+  return result == kResultOk ? RenderPacked(device, procAmp, target, smaller, part, part) : result;
 }
 
 Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], VideoResource* to,
@@ -172,9 +174,9 @@ Result ProcAmpShaderPass::Apply(VideoDevice* device, const f32 procAmp[4], Video
     SurfaceBase* const target = GetFramePlane(to, plane);
     SurfaceBase* const source = GetFramePlane(from, plane);
     if (target == nullptr || source == nullptr) return kResultFailed;
-    const Result result = (plane == 0 ? RenderLuma : RenderChroma)(
-        device, procAmp, target, source, target->ScaleRectToSurface(toRect),
-        source->ScaleRectToSurface(fromRect));
+    const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*source, *target);
+    const Result result = (plane == 0 ? RenderLuma : RenderChroma)(device, procAmp, target, source,
+                                                                   place.to, place.from);
     if (result != kResultOk) return result;
   }
   return kResultOk;

@@ -1,21 +1,23 @@
 #include "vp/processor/passes/substream_blend_shaders.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
 #include "vp/gamma_settings.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 namespace {
 
-// The part of a plane that a program may read: no further than the picture is shown.
+// The part of a plane that a program may read: no further than the picture is shown, but something.
 struct Extent {
   Extent(const SurfaceBase& plane, f32 right, f32 bottom)
-      : width(std::min(TruncateTo<u32>(right), plane.width)),
-        height(std::min(TruncateTo<u32>(bottom), plane.height)) {}
+      : width(std::min(TruncateTo<u32>(std::ceil(right)), plane.width)),
+        height(std::min(TruncateTo<u32>(std::ceil(bottom)), plane.height)) {}
 
   u32 width, height;
 };
@@ -32,13 +34,20 @@ Result SubstreamBlendShaderFilter::Blend(VideoDevice* device, VideoResource* vid
   SurfacePlanes* const overlayFrame = substream->GetPlaneSet(kFrame);
   if (frame == nullptr || overlayFrame == nullptr) return kResultFailed;
   SurfaceBase* const overlay = overlayFrame->GetPlane(0);
+  FloatRect shared = AlignToChroma(toRect);
+  const auto getSource = [&] { return PicturePlace{fromRect, toRect}.GetSource(shared); };
   if (video->format == ResourceFormat::YUY2) {  // an element holds two pixels
-    const FloatRect pairs = {toRect.left / 2, toRect.top, toRect.right / 2, toRect.bottom};
-    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs, fromRect);
+    shared.top = toRect.top;
+    shared.bottom = toRect.bottom;
+    const FloatRect pairs = {shared.left / 2, shared.top, shared.right / 2, shared.bottom};
+    return BlendAyuvOverYuy2(device, frame->GetPlane(0), overlay, pairs, getSource());
   }
   const FloatRect size = FloatRect::FromSize(video->width, video->height);
-  return BlendAyuvOverNv12(device, frame->GetPlane(0), frame->GetPlane(1), overlay,
-                           {size, fromRect, toRect}, 26);
+  const Result result =
+      BlendAyuvOverLuma(device, frame->GetPlane(0), overlay, {size, fromRect, toRect}, 26);
+  return result == kResultOk ? BlendAyuvOverChroma(device, frame->GetPlane(1), overlay,
+                                                   {size, getSource(), shared}, 26)
+                             : result;
 }
 
 Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* to,
@@ -47,15 +56,32 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
                                             const ColorConversionMatrix& matrix) {
   if (device == nullptr) return kResultFailed;
   const FilterProfileScope scope(device, 31);
-  return Render(device, to, video, substream, rects, background, matrix,
-                GetConversionGamma(device));
+  const auto draw = [&, exponent = GetConversionGamma(device)](const SubstreamBlendRects& part) {
+    return Render(device, to, video, substream, part, background, matrix, exponent);
+  };
+  const FloatRect seen = Intersect(rects.videoTo, rects.target);
+  if (seen == rects.target || HaveSameSize(rects.videoTo, rects.videoFrom)) return draw(rects);
+
+  // The filter would mix a scaled video with the bars around it. So those are drawn without it.
+  constexpr f32 kFarAway = 1 << 16;
+  SubstreamBlendRects part = rects;
+  part.target = seen;
+  Result result = draw(part);
+  part.videoTo.left += kFarAway;
+  part.videoTo.right += kFarAway;
+  for (const FloatRect& band : GetBands(rects.target, seen)) {
+    part.target = band;
+    const bool isEmpty = band.left >= band.right || band.top >= band.bottom;
+    if (result == kResultOk && !isEmpty) result = draw(part);
+  }
+  return result;
 }
 
 Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes* to,
                                              SurfacePlanes* video, SurfacePlanes* substream,
                                              const SubstreamBlendRects& rects, u32 background,
                                              const ColorConversionMatrix& matrix, f32 exponent) {
-  constexpr u32 kBorder = 6;
+  constexpr u32 kClamp = 2, kBorder = 6;
   constexpr u8 kZero = kChannelZero;
   if (device == nullptr || to == nullptr || video == nullptr || substream == nullptr) {
     return kResultFailed;
@@ -77,6 +103,9 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   };
   const f32 y = getBackground(16), u = getBackground(8), v = getBackground(0);
   const f32 lumaBorder[] = {y, y, y, y}, chromaBorder[] = {u, v, u, v}, overlayBorder[4] = {};
+  // Without bars, the filter goes on with the last pixels.
+  const bool hasBars = Intersect(rects.videoTo, rects.target) != rects.target;
+  const u32 addressMode = hasBars ? kBorder : kClamp;
 
   // Corners of the target; then where each one lies in the video and in the substream.
   const FloatRect& area = rects.target;
@@ -100,16 +129,16 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
                .jobTags = {exponent != 1 ? kTagGamma : kTagNone},
                .textures = TextureInputs{{luma,
                                           {.channels = {0, kZero, kZero, kZero},
-                                           .addressMode = kBorder,
+                                           .addressMode = addressMode,
                                            .filter = kFilterLinear,
-                                           .border = lumaBorder,
+                                           .border = hasBars ? lumaBorder : nullptr,
                                            .width = lumaPart.width,
                                            .height = lumaPart.height}},
                                          {chroma,
                                           {.channels = {0, 1, kZero, kZero},
-                                           .addressMode = kBorder,
+                                           .addressMode = addressMode,
                                            .filter = kFilterLinear,
-                                           .border = chromaBorder,
+                                           .border = hasBars ? chromaBorder : nullptr,
                                            .width = chromaPart.width,
                                            .height = chromaPart.height}},
                                          {overlay,

@@ -5,6 +5,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
+#include "vp/picture_place.h"
 #include "vp/picture_size.h"
 
 namespace roz {
@@ -26,9 +27,9 @@ Result YuvLayoutConverter::Execute(VideoDevice* device, VideoResource* to, Video
         if (first == nullptr || second == nullptr || chroma == nullptr) return kResultFailed;
         const Result result =
             device->surfaceBlitter->ConvertSurfaceRect(device, output, input, &toRect, &fromRect);
+        const PicturePlace place = PicturePlace{fromRect, toRect}.OnPlanes(*chroma, *first);
         return result == kResultOk
-                   ? SplitChroma(device, first, second, chroma, first->ScaleRectToSurface(toRect),
-                                 chroma->ScaleRectToSurface(fromRect), 0)
+                   ? SplitChroma(device, first, second, chroma, place.to, place.from, 0)
                    : result;
       }
       if (to->format == ResourceFormat::YUY2) {

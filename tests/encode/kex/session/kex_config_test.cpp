@@ -161,10 +161,25 @@ TEST_F(KexConfigTest, TinyBitRateGivesNoDelay) {
   KexSessionConfig config;
   FillKexDefaults(MakeTraits(kKexFull), &config);
   KexSessionConfig changed = config;
-  changed.rateControl[0].targetBitRate = 999;
+  changed.rateControl[0].targetBitRate = changed.rateControl[0].peakBitRate = 999;
   DeriveHrdFromRateControl(kKexFull, config, &changed);
   EXPECT_EQ(changed.bufferingPeriod.initialCpbRemovalDelay[0], 0u);
   EXPECT_EQ(changed.vui.bitRateValueMinus1[0], 0u);
+}
+
+// That is what decoders have to expect.
+TEST_F(KexConfigTest, TheBufferIsFilledAtTheHighestRate) {
+  constexpr u32 kConstant = 3, kVariable = 4;
+  for (const auto& [method, kiloBits] : {std::pair{kConstant, 1000u}, {kVariable, 4000u}}) {
+    KexSessionConfig config;
+    FillKexDefaults(MakeTraits(kKexFull), &config);
+    KexSessionConfig changed = config;
+    changed.rateControl[0].method = method;
+    changed.rateControl[0].targetBitRate = 1000 * 1024;
+    changed.rateControl[0].peakBitRate = 4000 * 1024;
+    DeriveHrdFromRateControl(kKexFull, config, &changed);
+    EXPECT_EQ(changed.vui.bitRateValueMinus1[0], kiloBits - 1);
+  }
 }
 
 TEST_F(KexConfigTest, RefreshCoversThePicture) {

@@ -33,7 +33,7 @@ struct KexFirmwareTest : KexDeviceTest {
                                               .level = 30,
                                               .preset = 5};
   KexFirmware firmware;
-  VideoResource* input = CreateBuffer(ResourceFormat::NV12);
+  VideoResource* input = CreateBuffer(ResourceFormat::NV12, kStream.width, kStream.height);
 };
 
 }  // namespace roz

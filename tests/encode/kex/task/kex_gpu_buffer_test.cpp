@@ -26,21 +26,26 @@ TEST_F(KexGpuBufferTest, CopiesWhatTheEncoderMayNotReadInPlace) {
     bool copiesPictures;
     KexPictureBinding binding;
     bool isCopied;
+    u32 width = 64;  // of the stream
   };
   const KexPictureBinding direct{.engineReadsAnyMemory = true};
   for (const Case& c :
        {Case{"copies are off", false, {.staysUntouched = false}, false},
         Case{"in place", true, direct, false}, Case{"other memory", true, {}, true},
-        Case{"held back", true, {.mayBeHeldBack = true, .engineReadsAnyMemory = true}, true}}) {
+        Case{"held back", true, {.mayBeHeldBack = true, .engineReadsAnyMemory = true}, true},
+        Case{"smaller than the stream", true, direct, true, 80}}) {
     SCOPED_TRACE(c.name);
     options->enableYuvCopy = c.copiesPictures;
-    KexGpuBuffer* const buffer = Open(64, 64);
+    KexGpuBuffer* const buffer = Open(c.width, 64);
     VideoResource* const source = CreateBuffer(ResourceFormat::NV12);
     ASSERT_EQ(buffer->BindPicture(&device, source, c.binding), kResultOk);
     EXPECT_EQ(buffer->picture != source, c.isCopied);
     EXPECT_EQ(buffer->planeSet, buffer->picture->GetPlaneSet(kFrame));
     EXPECT_EQ(buffer->chromaRow, 64u);
   }
+  options->enableYuvCopy = false;
+  EXPECT_EQ(Open(80, 64)->BindPicture(&device, CreateBuffer(ResourceFormat::NV12), direct),
+            kResultFailed);
 }
 
 TEST_F(KexGpuBufferTest, TheSameSurfaceServesOneCopyAfterTheOther) {
@@ -64,7 +69,7 @@ TEST_F(KexGpuBufferTest, TheSameSurfaceServesOneCopyAfterTheOther) {
   // Protected content needs memory of its own kind.
   buffer->Recycle();
   EXPECT_EQ(buffer->BindPicture(&device, source, {.protectedCopy = true}), kResultOk);
-  EXPECT_TRUE(static_cast<FakeResource*>(buffer->picture)->desc.flags & kCreateProtected);
+  EXPECT_TRUE(static_cast<FakeResource*>(buffer->picture.Get())->desc.flags & kCreateProtected);
 }
 
 TEST_F(KexGpuBufferTest, FieldsAreEveryOtherRow) {

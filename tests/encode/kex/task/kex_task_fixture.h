@@ -60,9 +60,10 @@ struct KexDeviceTest : testing::Test {
     EXPECT_EQ(device.liveResources, 0u);
   }
 
-  VideoResource* CreateBuffer(ResourceFormat format = ResourceFormat::X8) {
+  VideoResource* CreateBuffer(ResourceFormat format = ResourceFormat::X8, u32 width = 64,
+                              u32 height = 64) {
     VideoResource* buffer = nullptr;
-    device.CreateResource(&buffer, 64, 64, format, {7, 1});
+    device.CreateResource(&buffer, width, height, format, {7, 1});
     buffers.push_back(buffer);
     return buffer;
   }
