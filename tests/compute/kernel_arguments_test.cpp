@@ -188,6 +188,20 @@ TEST_F(KernelArguments, MapSamplers) {
   }
 }
 
+// Applications let go of an object as soon as they have set it.
+TEST_F(KernelArguments, HoldTheirObjects) {
+  Make(Pointer(kMemoryBuffer, 4, 0));
+  u32 resources = 0;
+  for (u32 i = 0; i < 3; ++i) {
+    KnvMemObject* const buffer = KnvCreateBuffer(device.GetContext(), 0, 64, nullptr);
+    EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &buffer), kKnvSuccess);
+    KnvReleaseObject(buffer);
+    EXPECT_EQ(Enqueue(1, {64}), kKnvSuccess);
+    if (i == 0) resources = device.liveResources;
+    EXPECT_EQ(device.liveResources, resources) << "the one that was set before is gone";
+  }
+}
+
 TEST_F(KernelArguments, ChooseTheWorkGroups) {
   struct Case {
     u32 dimensions;
