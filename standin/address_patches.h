@@ -28,6 +28,7 @@ struct AddressPatch {
 struct MovedWords {
   std::vector<u32> words;
   GpuMemory::NamedMemory memory;
+  u32 wordsBefore = 0;  // in the same command buffer
 };
 
 // Moves every allocation that the words name. A patch that names a word without such an address

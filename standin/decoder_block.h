@@ -50,6 +50,8 @@ class DecoderBlock {
   const char* ReadFlatMessage(Message* out) const;
   const char* ReadSectionedMessage(Message* out) const;
   const char* RunPicture(const Message& picture);
+  void CheckBuffers(const Message& picture) const;
+  void CheckReferences(u32 section, u32 bytes) const;
   u32 Word(u32 offset) const;  // of the message
   u8* FindBuffer(u32 command, u32 bytes) const;
 

@@ -77,7 +77,8 @@ u32 PackColor(const f32 color[4]) {
 
 }  // namespace
 
-Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant) : adapter(variant), create_(create) {
+Dx11Host::Dx11Host(CreateFunction create, GpuVariant variant)
+    : adapter(variant), gpu(memory, variant), create_(create) {
   current = this;
   contexts_[kMainContext] = {};
   engines.OpenContext(kMainContext);
@@ -145,7 +146,7 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
   for (u32 slice = 0; slice < std::max(description.arraySize, 1u); ++slice) {
     HostPicture picture(GetPixelKind(description.dxgiFormat), description.width,
                         description.height);
-    picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
+    picture.Allocate(memory, handle);
     resource.slices.push_back(picture);
 
     const SubresourceDescription11 opened = {.resource = created.resource,
@@ -440,8 +441,7 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
           {patch->allocation, IsWritingPatch(patch->lowType)});
     }
     const bool staysInPlace = patch->lowType == kPatchInUse;
-    const bool isMarker = patch->isPair == 0 && patch->flag != 0;
-    if (patch->allocation == 0 || (isMarker && !staysInPlace)) return 0;
+    if (patch->allocation == 0) return 0;
     host.contexts_[patch->hostContext].patches.push_back({.allocation = patch->allocation,
                                                           .lowWord = patch->lowWord,
                                                           .lowValue = patch->lowValue,

@@ -88,7 +88,7 @@ class Dx11Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  FakeGpu gpu{memory};
+  FakeGpu gpu;
   EngineQueues engines{memory, gpu, EngineQueues::Order::ByAllocations};
   KernelDriver driver;
 

@@ -119,7 +119,7 @@ u32 Dx9Host::AddResource(const HostPicture& picture) {
   const u32 handle = nextHandle_++;
   Resource& resource = resources_[handle];
   resource.picture = picture;
-  resource.picture.gpuAddress = memory.Allocate(std::max(picture.GetBytes(), 1u), handle);
+  resource.picture.Allocate(memory, handle);
   return handle;
 }
 
@@ -375,7 +375,7 @@ void Dx9Host::FillCallbacks() {
     Context& owner = host.GetContext(block->hostContext);
     host.NoteUse(owner, block->allocation, block->type);
     const bool staysInPlace = block->type == kPatchInUse;
-    const bool isMarker = block->extra != 0 || block->wordOffset == 0;
+    const bool isMarker = block->wordOffset == 0;
     if (block->allocation == 0 || (isMarker && !staysInPlace)) return 1;
     const u32 first = host.GetWordNumber(owner, block->position);
     owner.patches.push_back({.allocation = block->allocation,

@@ -85,7 +85,7 @@ class Dx9Host {
 
   HostAdapterBlocks adapter;
   GpuMemory memory;
-  FakeGpu gpu{memory};
+  FakeGpu gpu{memory, variant};
   EngineQueues engines{memory, gpu, EngineQueues::Order::ByFencesOnly};
   KernelDriver driver;
 

@@ -89,6 +89,7 @@ void EngineQueues::Commit(u32 context, u32 engineKind, std::span<const u32> word
                           std::span<const AddressPatch> patches, std::vector<MemoryUse> uses) {
   MovedWords moved = MoveAllocations(memory_, words, patches);
   memory_.KeepAt(space, &moved.memory);
+  moved.wordsBefore = u32(words.data() - reinterpret_cast<const u32*>(memory_.At(space)));
   const std::lock_guard lock(mutex_);
   unsent_[context].push_back({.uses = std::move(uses), .run = [=, this, moved = std::move(moved)] {
                                 gpu_.Run(engineKind, moved);
@@ -108,6 +109,7 @@ void EngineQueues::SendAll() {
 void EngineQueues::AddCopy(u32 context, std::vector<MemoryUse> uses, std::function<void()> copy) {
   GpuMemory::NamedMemory named;
   for (const MemoryUse& use : uses) memory_.Keep(use.allocation, &named);
+  Send(context);
   Push(context,
        {.uses = std::move(uses), .run = [this, named = std::move(named), copy = std::move(copy)] {
           memory_.SetRunning(&named);
@@ -196,7 +198,7 @@ void EngineQueues::RunThrough(u32 context, u64 number) {
     if (Step(context, &waiting)) continue;
     std::string names;
     for (const u32 one : waiting) names += " " + std::to_string(one);
-    Complain("these contexts wait for each other for ever:" + names);
+    Complain("engines wait for each other for ever, in contexts" + names);
     ++signals_[queue.front().object];
   }
 }

@@ -204,12 +204,12 @@ Result FakeDeviceContext::Commit() {
   submission.words.assign(cpuPointer, cpuPointer + writeIndex);
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
-    if (patch.allocation == nullptr || patch.extra != 0 /*a marker*/) continue;
+    if (patch.allocation == nullptr || patch.word == 0 /*a marker*/) continue;
     FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
     if (patch.highType == 0) continue;
     FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.highWord, patch.highValue);
   }
-  if (!device_.isLost) device_.gpu.Run(kind, submission.words);
+  if (!device_.isLost) device_.gpu.Run(kind, submission.words, committedWords);
   device_.submissions.push_back(std::move(submission));
   committedWords += writeIndex;
   writeIndex = 0;
@@ -259,20 +259,18 @@ u32 FakeDeviceContext::Escape(u32 code, u32 inBytes, const void* in, u32 outByte
   return device_.SendEscape(code, inBytes, in, outBytes, out, 2);
 }
 
-void FakeDeviceContext::WaitFirstFence(VideoResource* resource) {
-  AddFence(FenceEvent::kWaitFirst, resource);
+void FakeDeviceContext::WaitToRead(VideoResource* resource) {
+  AddFence(FenceEvent::kWaitToRead, resource);
 }
 
-void FakeDeviceContext::SignalSecondFence(VideoResource* resource) {
-  AddFence(FenceEvent::kSignalSecond, resource);
+void FakeDeviceContext::NoteRead(VideoResource* resource) { AddFence(FenceEvent::kRead, resource); }
+
+void FakeDeviceContext::WaitToWrite(VideoResource* resource) {
+  AddFence(FenceEvent::kWaitToWrite, resource);
 }
 
-void FakeDeviceContext::WaitSecondFence(VideoResource* resource) {
-  AddFence(FenceEvent::kWaitSecond, resource);
-}
-
-void FakeDeviceContext::SignalFirstFence(VideoResource* resource) {
-  AddFence(FenceEvent::kSignalFirst, resource);
+void FakeDeviceContext::NoteWritten(VideoResource* resource) {
+  AddFence(FenceEvent::kWritten, resource);
 }
 
 void FakeDeviceContext::AddFence(FenceEvent::Kind kind, VideoResource* resource) {
@@ -288,7 +286,7 @@ FakeResource::FakeResource(FakeVideoDevice& device, u32 width, u32 height, Resou
   const FormatLayout layout = GetLayout(format);
   picture = HostPicture(layout.kind, IsPackedYuv(format) ? width / 2 : width, height);
   picture.width = width;
-  picture.gpuAddress = device_.memory.Allocate(picture.GetBytes());
+  picture.Allocate(device_.memory);
 
   static u32 lastHandle = 0x1000;
   handle_ = ++lastHandle;
@@ -363,7 +361,8 @@ Result FakeResource::Unlock(VideoDevice*) {
   return kResultOk;
 }
 
-FakeVideoDevice::FakeVideoDevice(GpuVariant variant) : VideoDevice(&ownShell), variant(variant) {
+FakeVideoDevice::FakeVideoDevice(GpuVariant variant)
+    : FakeHost(variant), VideoDevice(&ownShell), variant(variant) {
   shell->settings = std::make_unique<DriverSettings>();
   shell->settings->ReadSettings(kAdapterRegistryPath);
   shell->platform = std::make_unique<PlatformInfo>();

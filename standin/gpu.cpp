@@ -67,12 +67,15 @@ void FakeGpu::SetHandler(u32 engineKind, Handler handler) {
   handlers_[engineKind] = std::move(handler);
 }
 
-void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
+void FakeGpu::Run(u32 engineKind, std::span<const u32> words, u32 wordsBefore) {
+  encoderBounds_.Check(engineKind, words);
   const auto handler = handlers_.find(engineKind);
   if (handler != handlers_.end()) return handler->second(words);
   if (engineKind != kEngineMain) return;
 
+  const std::lock_guard lock(runningMutex_);
   programRegisters_.reset();
+  bounds_.Begin(words, wordsBefore);
   while (!words.empty()) {
     const u32 header = words[0];
     const bool isPacket = header >> 30 == 3;
@@ -87,16 +90,18 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words) {
         ++refusedDispatches;
         return;
       }
+      bounds_.Check(opcode, words.first(size));
       size += RunPacket(opcode, words.first(size));
     }
     words = words.subspan(std::min<size_t>(size, words.size()));
   }
+  bounds_.End();
 }
 
 void FakeGpu::Run(u32 engineKind, const MovedWords& moved) {
   const u32 before = badAddressCount;
   memory_.SetRunning(&moved.memory);
-  Run(engineKind, std::span(moved.words));
+  Run(engineKind, std::span(moved.words), moved.wordsBefore);
   memory_.SetRunning(nullptr);
   misplacedPatches += badAddressCount - before;
 }

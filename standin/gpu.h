@@ -10,21 +10,25 @@
 #include "core/device/engine_kind.h"
 #include "platform/types.h"
 #include "standin/address_patches.h"
+#include "standin/encoder_bounds.h"
 #include "standin/gpu_memory.h"
+#include "standin/memory_bounds.h"
 
 namespace roz {
 
 // Runs command words at once and in order. The main engine knows the packets whose results somebody
-// looks at later: timestamps, writes, copies and conditions on memory. Draws, dispatches and
-// registers are skipped, waits are satisfied, registers read as 0. What another engine does, a test
-// may say with a handler.
+// looks at later: timestamps, writes, copies and conditions on memory. Draws and dispatches are
+// only compared with the memory that they are given, waits are satisfied, registers read as 0. What
+// another engine does, a test may say with a handler.
 class FakeGpu {
  public:
   using Handler = std::function<void(std::span<const u32> words)>;
 
-  explicit FakeGpu(GpuMemory& memory) : memory_(memory) {}
+  explicit FakeGpu(GpuMemory& memory, GpuVariant variant = GpuVariant::k130c)
+      : memory_(memory), bounds_(memory, variant), encoderBounds_(memory) {}
 
-  void Run(u32 engineKind, std::span<const u32> words);
+  // `wordsBefore` of the same command buffer ran earlier.
+  void Run(u32 engineKind, std::span<const u32> words, u32 wordsBefore = 0);
   void Run(u32 engineKind, const MovedWords&);  // for hosts that move memory
   void SetHandler(u32 engineKind, Handler handler);
 
@@ -57,6 +61,9 @@ class FakeGpu {
   void RunTransfer(u32 control, u32 data, u64 from, u64 to, u32 command);
 
   GpuMemory& memory_;
+  MemoryBounds bounds_;
+  EncoderBounds encoderBounds_;
+  std::mutex runningMutex_;
   std::map<u32, Handler> handlers_;
   std::bitset<0x400> programRegisters_;  // those that the commands have set so far
 };

@@ -21,6 +21,7 @@ class GpuMemory {
 
   u64 Allocate(u64 bytes, u32 owner = 0);  // GPU address, never 0; without an owner it never moves
   void Free(u64 gpuAddress);
+  void SetPlanes(u64 gpuAddress, std::vector<u64> offsets);  // of the picture that it holds
 
   // Host memory of a range that lies inside one allocation, else null.
   u8* At(u64 gpuAddress, u64 bytes = 1);
@@ -49,6 +50,9 @@ class GpuMemory {
 
   void SetRunning(const NamedMemory* orNull) { running_ = orNull; }
   u8* AtPlace(u64 place, u64 bytes = 1);  // as the GPU sees it; else null
+  u64 GetRoom(u64 place);                 // bytes from there to the end of the allocation
+  u64 GetPlaneRoom(u64 place);            // or to the picture's next plane
+  u64 GetStart(u64 place);  // the address that its allocation had from the start; or 0
 
  private:
   struct Allocation {
@@ -57,8 +61,14 @@ class GpuMemory {
     u64 places = 0;  // a bit for each where it has been
   };
 
+  struct Spot {
+    Storage* storage = nullptr;
+    u64 offset = 0, told = 0;
+  };
+
   // The caller holds the mutex.
   std::map<u64, Allocation>::iterator Find(u64 gpuAddress, u64 bytes);  // or the end
+  Spot Locate(u64 place, u64 bytes);                                    // as the GPU sees it
 
   mutable std::mutex mutex_;
   std::map<u64, Allocation> allocations_;  // by GPU address

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 namespace roz {
 namespace {
@@ -62,6 +64,13 @@ u32 HostPicture::CountBytes(const HostRectangle& rect) const {
 
 bool HostPicture::IsOfKind(const HostPicture& other) const {
   return planeCount == other.planeCount && planes[0].elementBytes == other.planes[0].elementBytes;
+}
+
+void HostPicture::Allocate(GpuMemory& memory, u32 owner) {
+  std::vector<u64> offsets;
+  for (u32 i = 0; i < planeCount; ++i) offsets.push_back(planes[i].offset);
+  gpuAddress = memory.Allocate(std::max(GetBytes(), 1u), owner);
+  memory.SetPlanes(gpuAddress, std::move(offsets));
 }
 
 bool CopyPicture(GpuMemory& memory, const HostPicture& to, const HostRectangle& toRect,

@@ -27,6 +27,7 @@ struct HostPicture {
   u64 gpuAddress = 0;
 
   u32 GetBytes() const { return pitch * rows; }
+  void Allocate(GpuMemory&, u32 owner = 0);
   u32 CountBytes(const HostRectangle&) const;     // within it
   bool IsOfKind(const HostPicture& other) const;  // copies go between these
 };

@@ -3,6 +3,7 @@
 #include "standin/engine_queues.h"
 #include "standin/gpu.h"
 #include "standin/machine.h"
+#include "standin/overruns.h"
 
 namespace {
 
@@ -13,6 +14,7 @@ class RefusedWork : public testing::EmptyTestEventListener {
         << "dispatches came without the state of compute work";
     EXPECT_EQ(roz::FakeGpu::misplacedPatches.exchange(0), 0u)
         << "patch entries name words that hold no address";
+    for (const std::string& overrun : roz::TakeOverruns()) ADD_FAILURE() << overrun;
     EXPECT_EQ(roz::EngineQueues::TakeComplaints(), "");
   }
 };

@@ -23,6 +23,10 @@ struct FloatRect {
   }
 };
 
+constexpr bool IsEmpty(const FloatRect& rect) {
+  return !(rect.left < rect.right && rect.top < rect.bottom);
+}
+
 constexpr bool HaveSameSize(const FloatRect& a, const FloatRect& b) {
   return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }

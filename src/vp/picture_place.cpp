@@ -1,6 +1,7 @@
 #include "vp/picture_place.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "gpu/surfaces/surface_base.h"
@@ -45,7 +46,11 @@ FloatRect PicturePlace::GetSource(const FloatRect& part) const {
   const auto mapY = [&](f64 distance) {
     return f32(distance * (f64(from.bottom) - from.top) / height + from.top);
   };
-  return {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+  FloatRect source = {mapX(x[0]), mapY(y[0]), mapX(x[1]), mapY(y[1])};
+  // Of a picture that is enlarged beyond all measure, a point is left.
+  if (x[0] < x[1] && source.left == source.right) source.left = std::nextafter(source.left, -1.0f);
+  if (y[0] < y[1] && source.top == source.bottom) source.top = std::nextafter(source.top, -1.0f);
+  return source;
 }
 
 PicturePlace PicturePlace::OnPlanes(const SurfaceBase& fromPlane,
@@ -62,11 +67,23 @@ PicturePlace PicturePlace::OnPlanes(const SurfaceBase& fromPlane,
 
 bool PicturePlace::ClipTo(const FloatRect& window) {
   const FloatRect seen = Intersect(to, window);
-  if (!(seen.left < seen.right && seen.top < seen.bottom)) return false;
+  if (IsEmpty(seen)) return false;
   if (seen == to) return true;
   from = GetSource(seen);
   to = seen;
   return true;
+}
+
+bool PicturePlace::ClipToPictures(const FloatRect& fromPicture, const FloatRect& toPicture) {
+  if (Intersect(from, fromPicture) != from) {
+    PicturePlace back = {to, from, (360 - rotation) % 360};
+    if (!back.ClipTo(fromPicture)) return false;
+    from = back.to;
+    to = back.from;
+  }
+  // What is left may be less than a pixel.
+  return ClipTo(toPicture) && std::floor(to.left) < std::floor(to.right) &&
+         std::floor(to.top) < std::floor(to.bottom);
 }
 
 }  // namespace roz

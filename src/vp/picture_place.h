@@ -22,6 +22,8 @@ struct PicturePlace {
 
   // Leaves what lies within the window. False: nothing does, and all stays as it was.
   bool ClipTo(const FloatRect& window);
+  // Leaves what both pictures have: applications may name more than that, and no GPU stops there.
+  bool ClipToPictures(const FloatRect& fromPicture, const FloatRect& toPicture);
 };
 
 // What lies around a part of a rectangle: above and below, then at the left and at the right. Some

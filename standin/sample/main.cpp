@@ -7,6 +7,7 @@
 #include <string>
 
 #include "standin/engine_queues.h"
+#include "standin/overruns.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
@@ -38,9 +39,11 @@ bool RunRoad(const Road& road, const char* path) {
   const u32 refusals =
       FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
   if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
+  const std::vector<std::string> overruns = TakeOverruns();
+  for (const std::string& overrun : overruns) std::printf("  %s\n", overrun.c_str());
   const std::string complaints = EngineQueues::TakeComplaints();
   std::printf("%s", complaints.c_str());
-  return isOk && stillThere == nullptr && refusals == 0 && complaints.empty();
+  return isOk && stillThere == nullptr && refusals == 0 && complaints.empty() && overruns.empty();
 }
 
 }  // namespace

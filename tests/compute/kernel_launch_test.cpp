@@ -53,7 +53,7 @@ class PolledContext : public FakeDeviceContext {
   }
 
   ComputeDevice& device_;
-  FakeGpu gpu_{device_.memory};
+  FakeGpu gpu_{device_.memory, device_.variant};
   std::deque<std::vector<u32>> waiting_;
   u32 runCount_ = 0;
 };
@@ -244,7 +244,7 @@ TEST_F(KernelLaunch, BracketsItsUseOfSharedObjects) {
 // Kernels of applications: whatever the container says, the launch is refused or stays within all
 // lists and buffers.
 TEST_F(KernelLaunch, SurvivesDamagedKernels) {
-  VideoResource* const picture = MakePicture();
+  VideoResource* const picture = MakePicture(256, 256);
   KnvMemObject* object = KnvCreateImageFromSurfacePlane(device.GetContext(), picture, 0, kOneByte);
   auto* sampler = new KnvSampler(device.GetContext(), 0, kKnvAddressClamp, kKnvFilterNearest);
   KnvCommandQueue* const queue = device.kernelLibrary->GetCommandQueue(&device);

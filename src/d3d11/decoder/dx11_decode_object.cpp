@@ -114,7 +114,8 @@ HResult Dx11DecodeObject::SetHistogramBuffers(const HistogramBuffer11 buffers[4]
   stream_->ClearAuxBuffers();
   for (u32 i = 0; i < 4; ++i) {
     if (buffers[i].buffer == nullptr) continue;
-    stream_->SetAuxBuffer(i, buffers[i].offset, buffers[i].buffer);
+    const Result result = stream_->SetAuxBuffer(i, buffers[i].offset, buffers[i].buffer);
+    if (result != kResultOk) return kHrInvalidArgument;
   }
   return kHrOk;
 }

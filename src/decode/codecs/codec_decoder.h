@@ -77,6 +77,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
   DecodeStatusRing statusRing_;  // a codec that reports creates it
   KdxReferenceList references_;  // filled when UsesAuxOutput()
   VideoResource* GetWorkBuffer() const { return work_.resource; }
+  bool hasNewDpb_ = true;  // without the pictures of the last one
 
  private:
   struct SessionBuffer {

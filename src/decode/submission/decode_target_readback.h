@@ -32,6 +32,7 @@ class DecodeTargetReadback {
   Result Attach(VideoDevice* device, VideoResource* target, u32 lockFlag);
 
  private:
+  Result FindPitch(VideoDevice* device, u32* orNull);
   Result CreateSet(VideoDevice* device);
   void CloseSet(VideoDevice* device);
   Result AttachShared(VideoDevice* device, VideoResource* target, ReadbackSlotRecord record);

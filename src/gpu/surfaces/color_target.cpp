@@ -4,6 +4,7 @@
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/register_programmer.h"
 #include "gpu/surfaces/family_surface.h"
+#include "platform/rounding.h"
 
 namespace roz {
 
@@ -113,8 +114,8 @@ void TargetWriter::SetView(u32 firstSlice, u32 lastSlice) {
 }
 
 void TargetWriter::SetPitch(u32 pitch, u32 rows) {
-  WriteInBlock(kPitch110, pitch / 8 - 1);
-  WriteInBlock(kSlice110, pitch * rows / 64 - 1);
+  WriteInBlock(kPitch110, DivideUp(pitch, 8u) - 1);
+  WriteInBlock(kSlice110, DivideUp(pitch * rows, 64u) - 1);
 }
 
 void TargetWriter::SetMask(const AllocationHandles* handles, u32 value) {

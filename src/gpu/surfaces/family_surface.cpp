@@ -1,5 +1,6 @@
 #include "gpu/surfaces/family_surface.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -18,9 +19,9 @@ namespace {
 constexpr u32 kNoTileMode = 18, kNoSwizzleMode = 32;
 constexpr u32 kWordBytes = 4, kConstantBytes = 16;
 constexpr u32 kSmallTextures = 1;  // of BltProfilingOptions::profiling
-constexpr u32 kNoLimit = 0xFFFFFFFF;
+constexpr u64 kNoLimit = ~u64(0);
 
-constexpr u32 AlignBufferSize(u32 bytes) { return RoundUp(bytes, 256); }
+constexpr u64 AlignBufferSize(u64 bytes) { return RoundUp(bytes, 256u); }
 
 using DescriptorWords = std::array<u32, 8>;
 
@@ -51,8 +52,9 @@ void FamilySurface::WriteImageDescriptor(VideoDevice* device, u32 slot, SurfaceF
   if (access != kImageRead && access != kImageWrite) return;
   if ((device->bltProfilingOptions.profiling & kSmallTextures) != 0) viewWidth = viewHeight = 2;
   const bool isOwnFormat = viewFormat == format;
-  if (viewWidth == 0) viewWidth = isOwnFormat ? width : GetWidthInFormat(viewFormat);
-  if (viewHeight == 0) viewHeight = height;
+  const u32 columns = isOwnFormat ? width : GetWidthInFormat(viewFormat);
+  viewWidth = viewWidth != 0 ? std::min(viewWidth, columns) : columns;
+  viewHeight = viewHeight != 0 ? std::min(viewHeight, height) : height;
 
   DescriptorWords words;
   if (form_.generation == SurfaceGeneration::k143) {
@@ -82,17 +84,22 @@ void FamilySurface::WriteImageDescriptor(VideoDevice* device, u32 slot, SurfaceF
                    allocation, words.data(), slot);
 }
 
-// `descriptor` comes with its stride; `bytes` is the size of the buffer.
-void FamilySurface::StoreBuffer(VideoDevice* device, DescriptorList list, u32 slot, u64 address,
+// `descriptor` comes with its stride; `bytes` is the size of the buffer, of which no more is shown
+// than there is. Without a limit, the program counts addresses from 0.
+void FamilySurface::StoreBuffer(VideoDevice* device, DescriptorList list, u32 slot, u32 byteOffset,
                                 const BufferForm& form, BufferDescriptor descriptor,
-                                u32 bytes) const {
+                                u64 bytes) const {
+  const bool isLimited = bytes != kNoLimit;
+  const u64 address = (isLimited ? GetGpuAddress() : 0) + byteOffset;
   const bool isAligned = (address & 0xFF) == 0;
   if (!isAligned && list != DescriptorList::Writable && list != DescriptorList::VertexBuffer) {
     ROZ_LOG(kLogResource);
   }
+  const u64 room = AlignBufferSize(GetRoom());
+  bytes = std::min(bytes, room > byteOffset ? room - byteOffset : 0);
   descriptor.address = u32(address);
   descriptor.addressHigh = u32(address >> 32) & 0xFFFF;
-  descriptor.records = bytes != kNoLimit ? bytes / form.recordBytes : kNoLimit;
+  descriptor.records = isLimited ? u32(bytes / form.recordBytes) : 0xFFFFFFFF;
   descriptor.format |= form.format;
 
   RegisterProgrammer* registers = GetRegisters(device);
@@ -104,29 +111,29 @@ void FamilySurface::BindTypedBuffer(VideoDevice* device, u32 slot, u32 elementBy
                                     u32 byteOffset, bool nullBase) {
   BufferDescriptor descriptor = {.stride = kWordBytes};
   if (!HasSwizzleModes()) descriptor.format = (elementBytes & 3) << 19;
-  StoreBuffer(device, DescriptorList::Writable, slot, (nullBase ? 0 : GetGpuAddress()) + byteOffset,
-              form_.writable, descriptor, nullBase ? kNoLimit : elementBytes * count);
+  StoreBuffer(device, DescriptorList::Writable, slot, byteOffset, form_.writable, descriptor,
+              nullBase ? kNoLimit : u64(elementBytes) * count);
 }
 
 void FamilySurface::BindRawBuffer(VideoDevice* device, u32 bytes, u32 byteOffset, u32 slot) {
-  StoreBuffer(device, DescriptorList::Constants, slot, GetGpuAddress() + byteOffset,
-              form_.constants, {.stride = kConstantBytes}, AlignBufferSize(bytes));
+  StoreBuffer(device, DescriptorList::Constants, slot, byteOffset, form_.constants,
+              {.stride = kConstantBytes}, AlignBufferSize(bytes));
 }
 
 void FamilySurface::BindVertexConstants(VideoDevice* device, u32 bytes, u32 byteOffset) {
-  StoreBuffer(device, DescriptorList::VertexConstants, 0, GetGpuAddress() + byteOffset,
-              form_.vertexConstants, {.stride = kConstantBytes}, AlignBufferSize(bytes));
+  StoreBuffer(device, DescriptorList::VertexConstants, 0, byteOffset, form_.vertexConstants,
+              {.stride = kConstantBytes}, AlignBufferSize(bytes));
 }
 
 void FamilySurface::BindStructuredBuffer(VideoDevice* device, u32 count, u32 dwords) {
   const u32 elementBytes = kWordBytes * dwords;
-  StoreBuffer(device, DescriptorList::VertexBuffer, 0, GetGpuAddress(), form_.vertexBuffer,
-              {.stride = elementBytes & 0x3FFF}, elementBytes * count);
+  StoreBuffer(device, DescriptorList::VertexBuffer, 0, 0, form_.vertexBuffer,
+              {.stride = elementBytes & 0x3FFF}, u64(elementBytes) * count);
 }
 
 void FamilySurface::BindSwizzledBuffer(VideoDevice* device, u32 bytes, u32 byteOffset, u32 slot) {
-  StoreBuffer(device, DescriptorList::Scratch, slot, GetGpuAddress() + byteOffset, form_.scratch,
-              {.isSwizzled = 1}, AlignBufferSize(bytes));
+  StoreBuffer(device, DescriptorList::Scratch, slot, byteOffset, form_.scratch, {.isSwizzled = 1},
+              AlignBufferSize(bytes));
 }
 
 void FamilySurface::SyncSurface(VideoDevice* device) {

@@ -40,8 +40,8 @@ class FamilySurface : public SurfaceBase {
 
  private:
   bool HasSwizzleModes() const { return form_.generation != SurfaceGeneration::k110; }
-  void StoreBuffer(VideoDevice* device, DescriptorList list, u32 slot, u64 address,
-                   const BufferForm& form, BufferDescriptor descriptor, u32 bytes) const;
+  void StoreBuffer(VideoDevice* device, DescriptorList list, u32 slot, u32 byteOffset,
+                   const BufferForm& form, BufferDescriptor descriptor, u64 bytes) const;
 
   const SurfaceForm& form_;
 };

@@ -60,6 +60,7 @@ class SurfaceBase : public RootObject {
   u32 GetPitchInFormat(SurfaceFormat) const;
   u32 GetSize() const;            // bytes
   u32 GetAllocationSize() const;  // with the rows that no picture uses
+  u64 GetRoom() const;            // bytes to the end of the picture's memory
   u64 GetGpuAddress() const;
   virtual u32 GetTileModeIndex() const { return tileModeIndex; }
   virtual u32 GetSwizzleMode() const { return swizzleMode; }

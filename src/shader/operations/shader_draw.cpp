@@ -8,6 +8,7 @@
 #include "gpu/commands/command_writer.h"
 #include "shader/engine/device_lock.h"
 #include "shader/engine/shader_engine.h"
+#include "vp/picture_place.h"
 
 namespace roz {
 
@@ -23,13 +24,27 @@ bool IsComplete(const ShaderDraw& draw) {
          draw.vertexEntries.size() <= kMostVertexEntries - kCorners;
 }
 
-Result SetConstants(VideoDevice* device, const ShaderDraw& draw) {
+bool HasQuad(const ShaderDraw& draw) { return !draw.replacesQuad && draw.vertexSource == nullptr; }
+
+// Leaves what all targets have, since no GPU stops at the end of one. False: that is nothing.
+bool ClipToTargets(const ShaderDraw& draw, PicturePlace* quad) {
+  FloatRect window = quad->to;
+  for (const ColorTarget& target : draw.targets) {
+    const SurfaceBase& surface = *target.surface;
+    window = Intersect(
+        window, FloatRect::FromSize(surface.GetWidthInFormat(target.format), surface.height));
+  }
+  return quad->ClipTo(window);
+}
+
+Result SetConstants(VideoDevice* device, const ShaderDraw& draw, const PicturePlace& quad) {
   ShaderEngine& engine = *device->shaderEngine;
-  if (draw.replacesQuad || draw.vertexSource != nullptr) {
+  if (!HasQuad(draw)) {
     return engine.SetConstants(device, draw.pixelConstants, draw.vertexEntries);
   }
   IndexedEntry entries[kMostVertexEntries] = {};
-  BuildQuad(draw.textureRect, draw.positionRect, entries, draw.width, draw.height, draw.rotation);
+  BuildQuad(draw.textureRect != nullptr ? &quad.from : nullptr, quad.to, entries, draw.width,
+            draw.height, draw.rotation);
   std::ranges::copy(draw.vertexEntries, entries + kCorners);
   return engine.SetConstants(device, draw.pixelConstants,
                              {entries, kCorners + draw.vertexEntries.size()});
@@ -42,6 +57,9 @@ Result RunShaderDraw(VideoDevice* device, const ShaderDraw& draw) {
     ROZ_LOG(kLogShaderState);
     return kResultFailed;
   }
+  PicturePlace quad = {draw.textureRect != nullptr ? *draw.textureRect : FloatRect(),
+                       draw.positionRect, draw.rotation};
+  if (HasQuad(draw) && !ClipToTargets(draw, &quad)) return kResultOk;
   const DeviceLock lock(device);
   ShaderEngine& engine = *device->shaderEngine;
   Result result = engine.BeginOperation(device, draw.operation, draw.fetchInputs);
@@ -58,7 +76,7 @@ Result RunShaderDraw(VideoDevice* device, const ShaderDraw& draw) {
   for (const TextureInput& input : draw.textures) {
     input.surface->BindTexture(device, slot++, input.view);
   }
-  result = SetConstants(device, draw);
+  result = SetConstants(device, draw, quad);
   if (result != kResultOk) return result;
 
   slot = 0;

@@ -30,7 +30,7 @@ Result LaunchGamma(VideoDevice* device, PlaneRef fromLuma, PlaneRef fromChroma,
                    VideoResource* toRgb, VideoResource* fromRgb, f32 gamma, PlaneRef toLuma,
                    PlaneRef toChroma) {
   constexpr KnvImageFormat kWords = {kKnvOrderR, kKnvUint32};
-  const SurfaceBase* const luma = GetPlane(fromLuma);
+  const SurfaceBase* const luma = GetPlane(toLuma);
   if (luma == nullptr) return kResultFailed;
   KernelLauncher launch(device, kGamma);
   launch.Image(fromLuma.resource, fromLuma.plane, kWords);

@@ -14,10 +14,6 @@ inline bool AreEqual(const FloatRect& a, const FloatRect& b) {
   return a.left == b.left && a.top == b.top && HaveSameSize(a, b);
 }
 
-inline bool IsEmpty(const FloatRect& rect) {
-  return !(rect.left < rect.right && rect.top < rect.bottom);
-}
-
 // A request on its way, and what decides that way.
 struct VideoProcessor::Frame {
   VideoDevice* device;

@@ -13,7 +13,6 @@
 #include "shader/passes/pass_tuning.h"
 #include "vp/convert/picture_converter.h"
 #include "vp/kernels/pass_interfaces.h"
-#include "vp/picture_place.h"
 #include "vp/processor/blt_frame.h"
 #include "vp/processor/intermediate_surfaces.h"
 #include "vp/scale/scaling_operation.h"
@@ -208,16 +207,14 @@ bool VideoProcessor::TryScaledConversion(Frame& frame, VideoResource* to, const 
 Result VideoProcessor::ComposeSubstreams(Frame& frame, VideoResource* to) {
   VideoDevice* const device = frame.device;
   const FloatRect whole = FloatRect::FromSize(to->width, to->height);
-  const FloatRect& window = IsEmpty(frame.request.targetRect) ? whole : frame.request.targetRect;
   const bool isTiled = to->format == ResourceFormat::NV12Tiled;
   VideoResource* const work = isTiled ? GetComposeSurface(frame) : to;
   if (work == nullptr) return kResultFailed;
   Result result = isTiled ? frame.Blt(work, to, whole, whole) : kResultOk;
   for (u32 i = 0; i < frame.request.subStreamCount && result == kResultOk; ++i) {
     const SampleDesc& substream = *frame.request.subStreams[i];
-    PicturePlace place = {substream.source, substream.destination};
-    if (substream.surface == nullptr || !place.ClipTo(window)) continue;
-    result = substreamBlend_->Blend(device, work, substream.surface, place.from, place.to);
+    result = substreamBlend_->Blend(device, work, substream.surface, substream.source,
+                                    substream.destination);
   }
   return result == kResultOk && isTiled ? frame.Blt(to, work, whole, whole) : result;
 }

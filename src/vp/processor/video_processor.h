@@ -70,7 +70,6 @@ class VideoProcessor : public RootObject {
   // --- A frame (blt)
 
   Result Draw(Frame&);
-  Result DrawClipped(Frame&);
   Result DrawWithoutStreams(Frame&);
   Result RequireTarget(Frame&);
   void ReplaceTiledSources(Frame&);

@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "compute/compute_device.h"
+#include "compute/context.h"
+#include "compute/memory_object.h"
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/registry/service_registry.h"
@@ -101,6 +103,25 @@ TEST(Dx11Decoder, IncompletePicturesAreBlack) {
   EXPECT_EQ(luma[host.GetPicture(player.target).planes[1].offset], 0x80);
   EXPECT_TRUE(player.Play(1));
   EXPECT_NE(*host.GetPixels(player.target), 0);
+}
+
+// 64 bins of 4 bytes.
+TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
+  Decoding decoding(GpuVariant::k142a);
+  Dx11Host& host = decoding.host;
+  Dx11Player& player = decoding.player;
+  ASSERT_TRUE(player.Open());
+  constexpr u32 kR8 = 61;
+  Dx11Resource* const buffer = host.CreateResource(kR8, 1024, 1);
+  ASSERT_NE(buffer, nullptr);
+  for (const u32 offset : {0u, 768u, 769u, 1024u, ~0u}) {
+    SCOPED_TRACE(offset);
+    const DecoderBeginFrame11 begin = {.view = &player.view, .histograms = {{offset, buffer}}};
+    EXPECT_EQ(host.Call(host.functions.laterFunctionsB[2], &player.decoder, &begin) == kHrOk,
+              offset <= 768);
+    EXPECT_TRUE(player.Play(1));
+  }
+  host.DestroyResource(buffer);
 }
 
 TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
@@ -221,6 +242,38 @@ TEST(Dx11Decoder, ComputeChannelAnswersForTheDevice) {
     call.outBytes = 8;
     EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call), kHrInvalidArgument);
   }
+}
+
+TEST(Dx11Decoder, ProtectedTexturesAreNoImages) {
+  constexpr u32 kImageFromTexture = 0x3E80003, kHandle = 5;
+  Decoding decoding(GpuVariant::k130c);
+  ASSERT_EQ(decoding.Create({kComputeGuid, 64, 32, kNv12}), kHrOk);
+  KnvDevice* device = nullptr;
+  ComputeDevicesByType devices = {.platform = 1, .type = 1, .entryCount = 1, .device = &device};
+  DecoderExtension11 call = {
+      .function = kComputeDevicesByType, .out = &devices, .outBytes = sizeof(devices)};
+  decoding.host.CallVideo(10, &decoding.player.decoder, &call);
+  ASSERT_NE(device, nullptr);
+  auto* const context = new KnvContext(device);
+  for (const bool isProtected : {false, true}) {
+    Dx11Resource* const texture =
+        decoding.host.CreateResource(kNv12, 64, 32, {.bind = isProtected ? kBindProtected11 : 0u});
+    i32 error = 0;
+    u32 request[] = {0, reinterpret_cast<u32>(context), 0, 0, kHandle,
+                     0, reinterpret_cast<u32>(&error)};
+    call = {.function = kImageFromTexture,
+            .out = request,
+            .outBytes = sizeof(request),
+            .resourceCount = 1,
+            .resources = &texture};
+    EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call),
+              isProtected ? kHrFail : kHrOk);
+    EXPECT_EQ(error, isProtected ? -1007 : 0);
+    EXPECT_EQ(request[0] != 0, !isProtected);
+    if (request[0] != 0) KnvReleaseObject(reinterpret_cast<KnvMemObject*>(request[0]));
+  }
+  KnvReleaseObject(context);
+  KnvReleaseObject(device);
 }
 
 TEST(Dx11Decoder, EncodeChannelPassesCommandsWithTheirResources) {

@@ -310,6 +310,14 @@ TEST(Dx9Decoder, ExtensionsCheckTheirBlocks) {
     EXPECT_EQ(out[1], row.out[1]);
     ASSERT_TRUE(player.Play(1));
   }
+  // Without memory for it there is no output, but there are pictures.
+  std::vector<u32> large = output(1, 64, 32, 0);
+  u32 answer[2];
+  DxvaPrivateBuffer largeBlock = {large.data(), 28}, answerBlock = {answer, sizeof(answer)};
+  decoding.host.failCall = decoding.host.callCount + 1;
+  EXPECT_EQ(player.Extend(0x96, &largeBlock, &answerBlock), kHrFail);
+  EXPECT_TRUE(player.Play(1));
+
   void* handle = nullptr;
   DxvaPrivateBuffer out = {&handle, sizeof(handle)};
   EXPECT_EQ(player.Extend(0x725, nullptr, &out), kHrOk);

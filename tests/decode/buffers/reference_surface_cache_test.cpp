@@ -91,10 +91,11 @@ TEST_F(ReferenceSurfaceCacheTest, AnIndexInUseSharesItsSurface) {
   }
   EXPECT_EQ(device.liveResources, 1u);
 
-  // Of another size, it needs another surface; the old one goes with the next picture.
+  // Of another size, it needs another surface: all have one layout.
   format.width = 64;
   ASSERT_EQ(Prepare(4, {4}), kResultOk);
-  EXPECT_EQ(device.liveResources, 2u);
+  EXPECT_EQ(device.liveResources, 1u);
+  EXPECT_EQ(Block()[7], 0u);
   ASSERT_EQ(Prepare(5, {4}), kResultOk);
   EXPECT_EQ(Surfaces()[1]->width, 64u);
   EXPECT_EQ(device.liveResources, 2u);

@@ -88,6 +88,11 @@ class DecodeSession {
 
   // Ends a picture and lets the block decode it.
   Result Execute() {
+    if (!decoder->FitsInto(*target)) {
+      device.DestroyResource(target);
+      device.CreateResource(&target, decoder->GetWidth(), decoder->GetHeight(),
+                            ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
+    }
     Result result = decoder->ExecuteFrame(&device, target);
     if (result != kResultOk) return result;
     result = decoder->GetSubmitInfo(&submitted);

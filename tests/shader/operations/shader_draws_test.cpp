@@ -27,6 +27,12 @@ ColorConversionMatrix MakeMatrix(VideoDevice* device) {
   return matrix;
 }
 
+// To the size of the luma.
+void Enlarge(SurfaceBase& surface) {
+  surface.width = 1920;
+  surface.height = 1080;
+}
+
 constexpr f32 kHalfX = 0.5f / 1920, kHalfY = 0.5f / 1080;
 
 const DrawExpectation kDraws[] = {
@@ -128,6 +134,7 @@ const DrawExpectation kDraws[] = {
     // --- Detail and artefacts
     {"RemoveArtefacts", 33,
      [](DrawScene& s) {
+       Enlarge(s.rgb);
        return RemoveArtefacts(&s.device, &s.rgb, &s.luma, &s.chroma, &s.table,
                             {.threshold = 0, .decay = 1, .mosquitoLimit = 2, .reserved = 3,
                              .blocking = 0.5f, .blockingLimit = 4});
@@ -139,7 +146,10 @@ const DrawExpectation kDraws[] = {
      "0Y.1 >0R.26.0 ~R", kScreen, {0, 0, 1, 1}, {1 / 1920.f, 1 / 1080.f, 0, 0, 0.25f, 0.75f}, {},
      {27}},
     {"FinishMosquitoMap", 35,
-     [](DrawScene& s) { return FinishMosquitoMap(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f); },
+     [](DrawScene& s) {
+       Enlarge(s.rgb);
+       return FinishMosquitoMap(&s.device, &s.rgb, &s.luma, 0.25f, 0.75f);
+     },
      "0Y.1 >0R.26.0 ~R", kPicture, {0, 0, 1, 1}, {1 / 1920.f, 1 / 1080.f, 0, 0, 0.25f, 0.75f}, {},
      {27}},
     {"StartBlockMap", 66, [](DrawScene& s) { return StartBlockMap(&s.device, &s.table, &s.luma); },
@@ -285,16 +295,25 @@ const DrawExpectation kDraws[] = {
      "0P.26 1R.26:2130/f1 >0P.26.0 ~P", kPart,
      {0.5f / 1280, 0.5f / 720, 1280.5f / 1280, 720.5f / 720}, {}, {1920, 1080, 1 / 1280.f, 0}},
     {"UpdateDifference", 31,
-     [](DrawScene& s) { return UpdateDifference(&s.device, &s.u, &s.luma, &s.v, 2); },
+     [](DrawScene& s) {
+       Enlarge(s.u), Enlarge(s.v);
+       return UpdateDifference(&s.device, &s.u, &s.luma, &s.v, 2);
+     },
      "0Y.26 1V.26 >0U.26.0 >1V.26.0 ~U ~V", {0, 0, 480, 1080}, {0, 0, 1, 1},
      {459, 459, 459, 459, -2.6f, -2.6f, -2.6f, -2.6f, 0.1f, 0.1f, 0.1f, 0.1f},
      {-2 / 1080.f, 2 / 1080.f, -1 / 1080.f, 1 / 1080.f}, {13}},
     {"MeasureDifference", 32,
-     [](DrawScene& s) { return MeasureDifference(&s.device, &s.u, &s.luma, &s.v, 2); },
+     [](DrawScene& s) {
+       Enlarge(s.u), Enlarge(s.v);
+       return MeasureDifference(&s.device, &s.u, &s.luma, &s.v, 2);
+     },
      "0Y.26 1V.26 >0U.26.0 ~U", {0, 0, 480, 1080}, {0, 0, 1, 1}, {459, 459, 459, 459},
      {-2 / 1080.f, 2 / 1080.f, -1 / 1080.f, 1 / 1080.f}, {13}},
     {"MixWithHistory", 48,
-     [](DrawScene& s) { return MixWithHistory(&s.device, &s.u, &s.luma, &s.v, 0.25f); },
+     [](DrawScene& s) {
+       Enlarge(s.u), Enlarge(s.v);
+       return MixWithHistory(&s.device, &s.u, &s.luma, &s.v, 0.25f);
+     },
      "0V.26 1Y.26 >0U.26.0 >1V.26.0 ~U ~V", {0, 0, 480, 1080}, {0, 0, 1, 1}, {0.25f, 0, 0, 0}},
     {"DrawLogo", 86,
      [](DrawScene& s) {
@@ -339,7 +358,12 @@ TEST_P(EveryDraw, DoesNothingWhereTheGpuLacksIt) {
 TEST(RunShaderDraw, DrawsNothingWithoutItsConstants) {
   DrawScene scene;
   const std::vector<IndexedEntry> far = {{0x1000, {}}};
-  EXPECT_EQ(RunShaderDraw(&scene.device, {.operation = 45, .pixelConstants = far}), kResultFailed);
+  EXPECT_EQ(
+      RunShaderDraw(&scene.device, {.operation = 45,
+                                    .pixelConstants = far,
+                                    .targets = ColorTargets{{&scene.rgb, SurfaceFormat::RGBA8}},
+                                    .positionRect = {0, 0, 64, 32}}),
+      kResultFailed);
   const std::vector<u32>& words = scene.device.submissions.back().words;
   EXPECT_EQ(std::ranges::find(words, 0xC0012D00), words.end());
 }
@@ -373,7 +397,8 @@ TEST(RunShaderDraw, DrawsRectanglesOutOfTheCallersVertices) {
 
 TEST(OverlayBlend, LeavesTheChromaWhenTheLumaFails) {
   DrawScene scene(GpuVariant::k130a);  // lacks operation 25
-  EXPECT_EQ(BlendAyuvOverNv12(&scene.device, &scene.luma, &scene.chroma, &scene.rgb, {}, 25),
+  EXPECT_EQ(BlendAyuvOverNv12(&scene.device, &scene.luma, &scene.chroma, &scene.rgb,
+                              {kPicture, kPart, kPart}, 25),
             kResultFailed);
   EXPECT_EQ(scene.log, "");
 }

@@ -7,14 +7,19 @@
 namespace roz {
 namespace {
 
+using enum DeinterlaceShader;
+
 // 720 samples across; fields of 300 rows, of which 240 are drawn that lie below four others, to a
 // frame with two bytes for each pixel. Entry i has the i-th letter.
 Result RunPass(DrawScene& scene, DeinterlaceShader shader, bool secondField) {
   constexpr char kNames[] = "CP_N_L_lU_uoOMmF";
   std::vector<std::unique_ptr<RecordingSurface>> surfaces;
   PassSurfaceSet set;
+  const bool writesFrame = shader == Ma2LumaFrame || shader == Ma2ChromaFrame ||
+                           shader == Caf7yFrame || shader == MotionMapFrame;
   for (u32 entry = 0; entry < kPassSurfaceCount; ++entry) {
-    const bool isFrame = entry == kPassOutputFrame;
+    const bool isMap = kNames[entry] == 'M' || kNames[entry] == 'm';
+    const bool isFrame = entry == kPassOutputFrame || (isMap && writesFrame);
     surfaces.push_back(
         std::make_unique<RecordingSurface>(scene.log, kNames[entry], 720, isFrame ? 600 : 300,
                                            isFrame ? SurfaceFormat::RG8 : SurfaceFormat::R8));
@@ -44,8 +49,6 @@ std::vector<f32> Fill(std::initializer_list<f32> levels, std::initializer_list<f
 const std::initializer_list<f32> kPacked = {0.5f, 0.0392157f, 0.156863f, 6.12745e-5f};
 const std::initializer_list<f32> kSingle = {144 / 255.f, 16 / 255.f, 32 / 255.f};
 constexpr f32 kStep = 1 / 16320.f;
-
-using enum DeinterlaceShader;
 
 const DrawExpectation kDraws[] = {
     {"Bob",

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <limits>
 #include <string>
 
 #include "tests/vp/compose/compose_scene.h"
@@ -189,6 +190,37 @@ TEST(PicturePlaces, ShowTheSamePartHoweverTheyAreTurned) {
   PicturePlace empty = {source, {5, 5, 5, 9}};
   EXPECT_EQ(empty.GetSource({0, 0, 1, 1}), source);
   EXPECT_FALSE(empty.ClipTo({0, 0, 640, 480}));
+}
+
+// A picture of 640 x 320 on a target of 400 x 400.
+TEST(PicturePlaces, EndWithTheirPictures) {
+  constexpr f32 kFar = 0x7FFFFFFF, kNone = std::numeric_limits<f32>::quiet_NaN();
+  constexpr FloatRect kPicture = {0, 0, 640, 320}, kTarget = {0, 0, 400, 400};
+  const struct {
+    PicturePlace place;
+    bool isSeen;
+    PicturePlace seen = {};
+  } rows[] = {
+      {{kPicture, {0, 0, 320, 160}}, true, {kPicture, {0, 0, 320, 160}}},
+      {{kPicture, {80, -80, 720, 240}}, true, {{0, 80, 320, 320}, {80, 0, 400, 240}}},
+      {{{0, 0, 640, 640}, {0, 0, 320, 320}}, true, {kPicture, {0, 0, 320, 160}}},
+      {{{0, 0, 640, 640}, {0, 0, 320, 320}, 90}, true, {kPicture, {160, 0, 320, 320}, 90}},
+      {{{0, 0, 640, 640}, {0, 0, 320, 320}, 180}, true, {kPicture, {0, 160, 320, 320}, 180}},
+      {{{0, 0, 640, 640}, {0, 0, 320, 320}, 270}, true, {kPicture, {0, 0, 160, 320}, 270}},
+      {{kPicture, {400, 0, 720, 160}}, false},
+      {{{640, 0, 1280, 320}, {0, 0, 320, 160}}, false},
+      {{{0, 0, kFar, kFar}, {0, 0, 320, 160}}, false},
+      {{kPicture, {kNone, 0, 320, 160}}, false},
+      {{{0, 0, kNone, 320}, {0, 0, 320, 160}}, false},
+      {{kPicture, {}}, false}};
+  for (const auto& row : rows) {
+    SCOPED_TRACE(&row - rows);
+    PicturePlace place = row.place;
+    ASSERT_EQ(place.ClipToPictures(kPicture, kTarget), row.isSeen);
+    if (!row.isSeen) continue;
+    EXPECT_EQ(place.from, row.seen.from);
+    EXPECT_EQ(place.to, row.seen.to);
+  }
 }
 
 TEST(CompositionRequests, ChooseTheirColorsBySizeOrEntry) {

@@ -140,7 +140,7 @@ TEST(PlaneRegions, LeaveStripsAroundWholeBlocks) {
     scene.device.blitsOnCpu = false;
     scene.device.surfaceBlitter->CreateOperationTable(&scene.device);
     RecordingSurface from(scene.log, 'F', 64, 32, SurfaceFormat::R8);
-    RecordingSurface to(scene.log, 'T', 64, 32, SurfaceFormat::R8);
+    RecordingSurface to(scene.log, 'T', 128, 64, SurfaceFormat::R8);
     const PlaneRegion region(to, from, row.rect, {8, 4});
     EXPECT_EQ(region.inner.left, row.inner.left);
     EXPECT_EQ(region.inner.right, row.inner.right);

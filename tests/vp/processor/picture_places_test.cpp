@@ -156,6 +156,8 @@ constexpr Place kPlaces[] = {
     {"cropped in place", 320, 240, {16, 8, 304, 232}, 320, 240, {16, 8, 304, 232}},
     {"odd columns", 320, 240, {53, 9, 253, 209}, 200, 200, {0, 0, 200, 200}},
     {"odd columns between bars", 320, 240, {6, 8, 206, 208}, 240, 240, {20, 20, 220, 220}},
+    {"beyond the target", 320, 240, {0, 0, 320, 240}, 400, 300, {-40, -30, 440, 330}},
+    {"beyond the picture", 320, 240, {-16, -8, 336, 248}, 352, 256, {0, 0, 352, 256}},
     {"enlarged", 320, 240, {0, 0, 320, 240}, 640, 480, {0, 0, 640, 480}},
     {"enlarged between bars", 320, 240, {6, 20, 314, 220}, 640, 480, {12, 40, 628, 440}}};
 
@@ -253,6 +255,7 @@ class Film {
           const FloatPoint expected = {
               from.left + (point.x - to.left) * (from.right - from.left) / (to.right - to.left),
               from.top + (point.y - to.top) * (from.bottom - from.top) / (to.bottom - to.top)};
+          if (!IsWithin(*target_, point) || !IsWithin(*sample_.surface, expected)) continue;
           const std::string fault = Compare(plane, point, expected);
           if (!fault.empty()) return fault;
         }
@@ -268,6 +271,10 @@ class Film {
   }
 
  private:
+  static bool IsWithin(const VideoResource& picture, FloatPoint point) {
+    return point.x >= 0 && point.y >= 0 && point.x < f32(picture.width) &&
+           point.y < f32(picture.height);
+  }
   std::string Compare(u32 plane, FloatPoint point, FloatPoint expected) const {
     const auto origin = trail_.Find({target_, plane}, point);
     const std::string where = std::string(plane == 0 ? "luma" : "chroma") + " at " + ToText(point);

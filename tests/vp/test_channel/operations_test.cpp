@@ -14,6 +14,7 @@
 #include "shader/engine/shader_engine_family.h"
 #include "shader/engine/shader_records.h"
 #include "standin/draw_scene.h"
+#include "standin/overruns.h"
 #include "tests/vp/kernels/pictures.h"
 #include "tests/vp/observed_device.h"
 #include "tests/vp/test_channel/written_blocks.h"
@@ -120,7 +121,7 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
       EXPECT_EQ(scene.Perform(row.id, surfaces, words), kResultOk);
       EXPECT_EQ(scene.device.liveResources, live) << "nothing is left behind";
 
-      VideoResource* const packed = scene.Make(Format::XRGB8888);
+      VideoResource* const packed = scene.Make(Format::XRGB8888, 256, 256);
       VideoResource* const frameless = scene.Make(Format::NV12Stacked);
       scene.device.submissions.clear();
       std::vector<VideoResource*> fewer(surfaces.begin(), surfaces.end() - 1), more = surfaces;
@@ -156,6 +157,7 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
         scene.Perform(row.id, surfaces, words);
         surface = before;
       }
+      TakeOverruns();  // work items where a picture has fewer elements than its source
     }
   }
 }

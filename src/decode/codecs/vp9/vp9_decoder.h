@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bitset>
+
 #include "decode/codecs/adaptive_codec_decoder.h"
 #include "decode/codecs/vp9/vp9_records.h"
 
@@ -32,9 +34,14 @@ class KdxVp9Decoder : public KdxAdaptiveCodecDecoder {
   void FillFilterLevels(const Vp9PictureParameters& in);
   void FillSegmentation(const Vp9PictureParameters& in);
   void DescribeReferences();
+  void ReplaceLostReferences();
 
   Vp9Block block_;
   Vp9Probabilities probabilities_;
+
+  using Pictures = std::bitset<128>;  // by the application's index
+  Pictures kept_, lost_;              // in the session's buffer, and with the one before
+  u8 newest_ = 0;                     // of those that are kept
 };
 
 // Decodes VP9 with 10 bits, and can turn them into another 10-bit layout.

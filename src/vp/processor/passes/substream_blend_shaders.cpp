@@ -79,7 +79,7 @@ Result SubstreamBlendCscShaderFilter::Blend(VideoDevice* device, SurfacePlanes* 
 
 Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes* to,
                                              SurfacePlanes* video, SurfacePlanes* substream,
-                                             const SubstreamBlendRects& rects, u32 background,
+                                             const SubstreamBlendRects& request, u32 background,
                                              const ColorConversionMatrix& matrix, f32 exponent) {
   constexpr u32 kClamp = 2, kBorder = 6;
   constexpr u8 kZero = kChannelZero;
@@ -93,6 +93,10 @@ Result SubstreamBlendCscShaderFilter::Render(VideoDevice* device, SurfacePlanes*
   for (const SurfaceBase* const plane : {target, luma, chroma, overlay}) {
     if (plane == nullptr) return kResultFailed;
   }
+
+  SubstreamBlendRects rects = request;
+  rects.target = Intersect(rects.target, WholeSurface(*target));
+  if (IsEmpty(rects.target)) return kResultOk;
 
   const FloatRect& from = rects.videoFrom;
   const Extent lumaPart(*luma, from.right, from.bottom);

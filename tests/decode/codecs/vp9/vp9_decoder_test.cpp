@@ -270,6 +270,24 @@ TEST_F(Vp9Decoder, ProbabilitiesGoWithEachPicture) {
 
 // --- Reference pictures
 
+// The session grows with picture 3; picture 1 was decoded before, picture 2 never.
+TEST_F(Vp9Decoder, PicturesThatAreGoneAreReplaced) {
+  constexpr u32 kInter = 0x19;
+  const auto getReferences = [&] {
+    const std::vector<u8> block = GetBlock(session);
+    return std::vector<u8>(block.begin() + 83, block.begin() + 86);
+  };
+  ASSERT_EQ(Decode(session, {{0, 1, 1}}), kResultOk);
+  ASSERT_EQ(Decode(session, {{0, 1, 3}, {4, 4, 128}}), kResultOk);
+  ASSERT_EQ(Decode(session, {{0, 1, 4}, {2, 1, kInter}, {16, 3, 0x030201}}), kResultOk);
+  EXPECT_EQ(getReferences(), (std::vector<u8>{3, 2, 3}));
+  ASSERT_EQ(Decode(session, {{0, 1, 1}, {2, 1, kInter}, {16, 3, 0x030201}}), kResultOk);
+  EXPECT_EQ(getReferences(), (std::vector<u8>{4, 2, 3}));
+  ASSERT_EQ(Decode(session, {{0, 1, 4}, {2, 1, kInter}, {16, 3, 0x030201}}), kResultOk);
+  EXPECT_EQ(getReferences(), (std::vector<u8>{1, 2, 3}));
+  session.Close();
+}
+
 TEST_F(Vp9Decoder, ReferenceLayout) {
   for (const bool isTenBit : {false, true}) {
     if (isTenBit) {

@@ -130,6 +130,7 @@ const DrawExpectation kDraws[] = {
     {"Differences",
      9,
      [](DrawScene& s) {
+       s.first.height = s.second.height = 1080;
        return MapFieldDifferences(&s.device, &s.first, &s.second, &s.luma, &s.luma, &s.luma,
                                   {true, false});
      },
