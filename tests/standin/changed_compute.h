@@ -150,7 +150,9 @@ class ComputeSession : public ApplicationSession {
 
   bool Launch() {
     u32 event = 0;
-    const u32 global[3] = {Change("global size", kWidth), Change("global size", kHeight), 1};
+    constexpr u32 kMostItems = 0x10000;  // that a GPU ends with before it is reset
+    const u32 global[3] = {Change("global size", kWidth) % kMostItems,
+                           Change("global size", kHeight) % kMostItems, 1};
     const u32 local[3] = {Change("local size", 8), Change("local size", 8), 1};
     Call(0x90004, {objects_[kKernel], 0, 4, u32(&objects_[kBuffer])});
     Call(0x90004, {objects_[kKernel], 1, 4, u32(&objects_[kImage])});
@@ -180,10 +182,10 @@ class ComputeSession : public ApplicationSession {
 
   static constexpr u32 kNothing = 0x5EED, kMapForReading = 1;
 
-  // Its kernel takes a buffer and an image.
+  // Its kernel takes a buffer, of elements that are larger than it, and an image.
   const std::string binary_ =
       Container(Kernel(Argument(Value("ATYP", kArgUint) + Value("POIN", 1) +
-                                Value("MEMT", kMemoryBuffer) + Value("DALG", 4)) +
+                                Value("MEMT", kMemoryBuffer) + Value("DALG", 1 << 20)) +
                        Argument(Value("ATYP", kArgImage2D) + Value("AACC", 2) + Value("CBNU", 1) +
                                 Value("CBOF", 16)) +
                        AnyCode()));
