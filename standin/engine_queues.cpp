@@ -109,6 +109,7 @@ void EngineQueues::SendAll() {
 void EngineQueues::AddCopy(u32 context, std::vector<MemoryUse> uses, std::function<void()> copy) {
   GpuMemory::NamedMemory named;
   for (const MemoryUse& use : uses) memory_.Keep(use.allocation, &named);
+  Send(context);
   Push(context,
        {.uses = std::move(uses), .run = [this, named = std::move(named), copy = std::move(copy)] {
           memory_.SetRunning(&named);
@@ -197,7 +198,7 @@ void EngineQueues::RunThrough(u32 context, u64 number) {
     if (Step(context, &waiting)) continue;
     std::string names;
     for (const u32 one : waiting) names += " " + std::to_string(one);
-    Complain("these contexts wait for each other for ever:" + names);
+    Complain("engines wait for each other for ever, in contexts" + names);
     ++signals_[queue.front().object];
   }
 }

@@ -77,9 +77,6 @@ class EngineQueues {
 
   static void Complain(const std::string&);
 
-  GpuMemory& memory_;
-  FakeGpu& gpu_;
-
   void Push(u32 context, Item);
   void SendAll();
   void GoOn();
@@ -90,11 +87,13 @@ class EngineQueues {
   bool IsBlockedBy(const Item& blocked, const Item& other) const;
   void CheckOrder(u32 context, const Item&) const;
 
-  mutable std::recursive_mutex mutex_;
-  std::map<u32, Queue> queues_;
-  std::map<u32, Queue> unsent_;
-  std::map<u32, u32> signals_;  // of fences, not consumed yet
-  std::map<u32, u32> values_;   // of synchronisation objects
+  GpuMemory& memory_;
+  FakeGpu& gpu_;
+
+  std::recursive_mutex mutex_;
+  std::map<u32, Queue> queues_, unsent_;  // by context
+  std::map<u32, u32> signals_;            // of fences, not consumed yet
+  std::map<u32, u32> values_;             // of synchronisation objects
   u64 lastNumber_ = 0;
 };
 

@@ -259,20 +259,18 @@ u32 FakeDeviceContext::Escape(u32 code, u32 inBytes, const void* in, u32 outByte
   return device_.SendEscape(code, inBytes, in, outBytes, out, 2);
 }
 
-void FakeDeviceContext::WaitFirstFence(VideoResource* resource) {
-  AddFence(FenceEvent::kWaitFirst, resource);
+void FakeDeviceContext::WaitToRead(VideoResource* resource) {
+  AddFence(FenceEvent::kWaitToRead, resource);
 }
 
-void FakeDeviceContext::SignalSecondFence(VideoResource* resource) {
-  AddFence(FenceEvent::kSignalSecond, resource);
+void FakeDeviceContext::NoteRead(VideoResource* resource) { AddFence(FenceEvent::kRead, resource); }
+
+void FakeDeviceContext::WaitToWrite(VideoResource* resource) {
+  AddFence(FenceEvent::kWaitToWrite, resource);
 }
 
-void FakeDeviceContext::WaitSecondFence(VideoResource* resource) {
-  AddFence(FenceEvent::kWaitSecond, resource);
-}
-
-void FakeDeviceContext::SignalFirstFence(VideoResource* resource) {
-  AddFence(FenceEvent::kSignalFirst, resource);
+void FakeDeviceContext::NoteWritten(VideoResource* resource) {
+  AddFence(FenceEvent::kWritten, resource);
 }
 
 void FakeDeviceContext::AddFence(FenceEvent::Kind kind, VideoResource* resource) {

@@ -38,7 +38,7 @@ struct Submission {
 };
 
 struct FenceEvent {
-  enum Kind { kWaitFirst, kSignalFirst, kWaitSecond, kSignalSecond } kind;
+  enum Kind { kWaitToRead, kWritten, kWaitToWrite, kRead } kind;
   VideoResource* resource;
   u32 submissionCount;  // how many submissions came before it
 };
@@ -65,10 +65,10 @@ class FakeDeviceContext : public DeviceContext {
   Result ClearEngineWorkload(u32, u32) override { return kResultOk; }
   Result QueryEngineInfo(u32* a, u32* b) override;
   u32 Escape(u32 code, u32 inBytes, const void* in, u32 outBytes, void* out) override;
-  void WaitFirstFence(VideoResource*) override;
-  void SignalSecondFence(VideoResource*) override;
-  void WaitSecondFence(VideoResource*) override;
-  void SignalFirstFence(VideoResource*) override;
+  void WaitToRead(VideoResource*) override;
+  void NoteRead(VideoResource*) override;
+  void WaitToWrite(VideoResource*) override;
+  void NoteWritten(VideoResource*) override;
   bool IsContextIntact() override;
 
   std::vector<u32> flushedEntries;  // values of the last FlushEntries

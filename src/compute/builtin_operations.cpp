@@ -9,6 +9,7 @@
 #include "compute/image_formats.h"
 #include "compute/kernel_arguments.h"
 #include "compute/memory_object.h"
+#include "compute/program.h"
 #include "platform/rounding.h"
 
 namespace roz {
@@ -45,13 +46,17 @@ class Launch {
       : queue_(queue), kernel_(queue->context->GetBuiltinKernel(kernel)) {
     isGood_ = kernel_ != nullptr;
   }
+  // The context has the kernel, which can't hold objects of the context in turn.
+  ~Launch() {
+    if (kernel_ != nullptr) kernel_->ReleaseArguments();
+  }
 
   Launch& Object(KnvMemObject* object) { return Value(object); }
 
-  Launch& Plane(KnvMemObject* image, const KnvPlaneDesc& plane, KnvImageFormat format) {
-    return Note(isGood_
-                    ? KnvSetKernelArgImage(kernel_, next_, image, plane.surface, format, plane.desc)
-                    : 0);
+  Launch& Plane(KnvMemObject* image, u32 plane, KnvImageFormat format) {
+    return Note(isGood_ ? KnvSetKernelArgImage(kernel_, next_, image, image->GetPlaneSurface(plane),
+                                               format, image->planes[plane].desc)
+                        : 0);
   }
 
   Launch& Pattern(const u8* pattern) {
@@ -159,8 +164,8 @@ i32 CopyPlane(KnvCommandQueue* queue, KnvMemObject* source, KnvMemObject* destin
                      std::min(fromArea.size.y, toArea.size.y)};
   const KnvImageFormat format = AsIntegers(from.format);
   return Launch(queue, kCopyImage)
-      .Plane(source, from, format)
-      .Plane(destination, to, format)
+      .Plane(source, index, format)
+      .Plane(destination, index, format)
       .Value(fromArea.origin)
       .Value(toArea.origin)
       .Value(size)

@@ -14,7 +14,6 @@ namespace roz {
 KnvContext::~KnvContext() {
   for (KnvKernel* kernel : builtinKernels_) KnvReleaseObject(kernel);
   KnvReleaseObject(builtinProgram_);
-  uploads.Release(device->videoDevice);
 }
 
 KnvKernel* KnvContext::GetBuiltinKernel(u32 index) {
@@ -29,7 +28,7 @@ KnvKernel* KnvContext::GetBuiltinKernel(u32 index) {
   if (builtinProgram_ == nullptr) {  // a child would keep this context alive
     const std::span<const u8> binary =
         library->GetProgramBinary(library->GetKernelProgramIndex(id));
-    builtinProgram_ = KnvCreateProgramFromData(this, nullptr, binary, false);
+    builtinProgram_ = KnvCreateProgramFromData(this, device, binary, false);
   }
   if (builtinProgram_ != nullptr && KnvBuildProgram(builtinProgram_) == kKnvSuccess) {
     const KnvKernelDesc* const desc = builtinProgram_->FindKernel(name);

@@ -44,19 +44,20 @@ i32 GetPlatformInfo(u32 platform, const KnvQuery& query) {
   return AnswerInfo(KnvFindPlatformInfo(query.parameter), query);
 }
 
-i32 GetDeviceInfo(KnvDevice* device, const KnvQuery& query) {
-  return device != nullptr ? AnswerInfo(device->FindInfo(query.parameter), query)
-                           : i32(kKnvInvalidValue);
+i32 GetDeviceInfo(const void* handle, const KnvQuery& query) {
+  const auto* const device = static_cast<KnvDevice*>(KnvFindObject(handle, KnvKind::Device));
+  if (device == nullptr) return kKnvInvalidValue;
+  return device->videoDevice != nullptr ? AnswerInfo(device->FindInfo(query.parameter), query)
+                                        : i32(kKnvInvalidDevice);
 }
 
-KnvContext* CreateContext(const void* properties, u32 deviceCount, KnvDevice* const* devices,
+KnvContext* CreateContext(const void* properties, u32 deviceCount, const void* const* devices,
                           const void* notify, const void* userData, i32* error) {
   if (devices == nullptr || deviceCount == 0 || (userData != nullptr && notify == nullptr)) {
     return KnvFail(error, kKnvInvalidValue);
   }
-  if (devices[0] == nullptr) return KnvFail(error, kKnvInvalidDevice);
   if (properties != nullptr || deviceCount != 1 || notify != nullptr) ROZ_LOG(kLogCompute);
-  return KnvCreateContext(devices[0], error);
+  return KnvCreateContext(KnvFind<KnvDevice>(devices[0]), error);
 }
 
 KnvCommandQueue* CreateCommandQueue(KnvContext* context, KnvDevice*, u64 properties, i32* error) {
@@ -115,29 +116,29 @@ constexpr DispatchFunction kObjectFunctions[] = {
     Dispatch<GetPlatformInfo>(0x10001),
     Dispatch<GetDeviceInfo>(0x20001),
     Dispatch<Refuse>(0x30000),  // create sub-devices
-    Dispatch<Retain<kKnvInvalidDevice>>(0x30001),
-    Dispatch<Release<kKnvInvalidDevice>>(0x30002),
+    Dispatch<Retain<KnvKind::Device, kKnvInvalidDevice>>(0x30001),
+    Dispatch<Release<KnvKind::Device, kKnvInvalidDevice>>(0x30002),
     Dispatch<CreateContext>(0x40000),
     Dispatch<Ignore>(0x40001),  // create a context from a type
-    Dispatch<Retain<kKnvInvalidContext>>(0x40002),
-    Dispatch<Release<kKnvInvalidContext>>(0x40003),
+    Dispatch<Retain<KnvKind::Context, kKnvInvalidContext>>(0x40002),
+    Dispatch<Release<KnvKind::Context, kKnvInvalidContext>>(0x40003),
     Dispatch<Refuse>(0x40004),  // get context info
     Dispatch<CreateCommandQueue>(0x50000),
-    Dispatch<Retain<kKnvInvalidQueue>>(0x50001),
-    Dispatch<Release<kKnvInvalidQueue>>(0x50002),
+    Dispatch<Retain<KnvKind::CommandQueue, kKnvInvalidQueue>>(0x50001),
+    Dispatch<Release<KnvKind::CommandQueue, kKnvInvalidQueue>>(0x50002),
     Dispatch<Refuse>(0x50003),  // get command queue info
     Dispatch<KnvCreateBuffer>(0x60000),
     Dispatch<Ignore>(0x60001),  // create a buffer in a buffer
     Dispatch<CreateImage>(0x60002),
-    Dispatch<Retain<kKnvInvalidMemObject>>(0x60003),
-    Dispatch<Release<kKnvInvalidMemObject>>(0x60004),
+    Dispatch<Retain<KnvKind::MemObject, kKnvInvalidMemObject>>(0x60003),
+    Dispatch<Release<KnvKind::MemObject, kKnvInvalidMemObject>>(0x60004),
     Dispatch<GetSupportedImageFormats>(0x60005),
     Dispatch<KnvGetMemObjectInfo>(0x60006),
     Dispatch<KnvGetImageInfo>(0x60007),
     Dispatch<Refuse>(0x60008),  // set a callback for the end of a memory object
     Dispatch<CreateSampler>(0x70000),
-    Dispatch<Retain<kKnvInvalidSampler>>(0x70001),
-    Dispatch<Release<kKnvInvalidSampler>>(0x70002),
+    Dispatch<Retain<KnvKind::Sampler, kKnvInvalidSampler>>(0x70001),
+    Dispatch<Release<KnvKind::Sampler, kKnvInvalidSampler>>(0x70002),
     Dispatch<GetSamplerInfo>(0x70003),
 };
 static_assert(std::ranges::is_sorted(kObjectFunctions, {}, &DispatchFunction::code));

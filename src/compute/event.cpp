@@ -64,7 +64,7 @@ i32 KnvWaitForGpuWork(VideoDevice* device, KnvGpuWork work) {
 }
 
 KnvEvent::KnvEvent(KnvContext* owner, KnvCommandQueue* queueOrNull, u32 type)
-    : KnvObject(owner),
+    : KnvObject(owner, kKind),
       context(owner),
       queue(queueOrNull),
       commandType(type),
@@ -95,6 +95,7 @@ i32 KnvSetEventStatus(KnvEvent* event, u32 status) {
 }
 
 void KnvUpdateEventStatus(KnvEvent* event) {
+  if (const KnvRef<KnvCommandQueue> queue = event->queue) queue->RunFlushed();
   {
     const ScopedLock lock(event->mutex);
     if (event->IsUserEvent() || event->status != kKnvSubmitted || !IsWorkDone(*event)) return;
@@ -104,15 +105,18 @@ void KnvUpdateEventStatus(KnvEvent* event) {
   KnvSetEventStatus(event, kKnvComplete);
 }
 
-i32 KnvWaitForEvent(KnvEvent* event) {
+i32 KnvWaitForEvent(KnvEvent* event, bool waitsForApplication) {
   if (event->IsUserEvent()) {
-    const TurnBreak others;  // one of them completes it
-    while (GetStatus(event) != kKnvComplete) os::Sleep(1);
+    while (GetStatus(event) != kKnvComplete) {
+      if (!waitsForApplication) return kKnvHeldUp;
+      const TurnBreak others;  // one of them completes it
+      os::Sleep(1);
+    }
     return kKnvSuccess;
   }
   if (event->queue != nullptr) {
-    const i32 result = event->queue->RunUntil(event);
-    if (result != kKnvSuccess) return result;
+    const i32 result = event->queue->RunUntil(event, waitsForApplication);
+    if (result != kKnvSuccess && event->queue != nullptr) return result;
   }
   if (GetStatus(event) == kKnvQueued) return kKnvInvalidOperation;  // its queue could not run it
   const i32 result = KnvWaitForGpuWork(event->context->device->videoDevice, event->work);

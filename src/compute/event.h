@@ -59,11 +59,13 @@ struct KnvEventCallback {
 // Tells how far a command is, or whatever an application wants to wait for.
 class KnvEvent : public KnvObject {
  public:
+  static constexpr KnvKind kKind = KnvKind::Event;
   KnvEvent(KnvContext* owner, KnvCommandQueue* queueOrNull, u32 type);
 
   KnvContext* const context;
   KnvCommandQueue* queue;  // in which the command waits; null once it has run
   bool IsUserEvent() const { return isUserEvent_; }
+  bool IsLost() const override { return !isUserEvent_ && queue == nullptr && status == kKnvQueued; }
 
   OsMutex mutex;  // for all below
   u32 commandType;
@@ -82,9 +84,10 @@ KnvEvent* KnvCreateUserEvent(KnvContext* context, i32* error = nullptr);
 // Also calls who asked for this status.
 i32 KnvSetEventStatus(KnvEvent* event, u32 status);
 
-void KnvUpdateEventStatus(KnvEvent* event);
+void KnvUpdateEventStatus(KnvEvent* event);  // a queue may go on with what it was told to run
 
-// Lets the queue run the command if it still waits there. Fails if it can't run.
-i32 KnvWaitForEvent(KnvEvent* event);
+// Lets the queue run the command if it still waits there. Fails if it can't run. Who doesn't wait
+// for the application is told that the command is held up.
+i32 KnvWaitForEvent(KnvEvent* event, bool waitsForApplication = true);
 
 }  // namespace roz

@@ -76,8 +76,16 @@ i32 SetValue(KnvKernel& kernel, u32 index, const KnvKernelArg& arg, u32 bytes, c
   return kKnvSuccess;
 }
 
+// The object whose handle lies at this address; null for none, or one of another device.
+template <class T>
+T* FindObject(const KnvKernel& kernel, const void* address) {
+  return address != nullptr
+             ? KnvFind<T>(*static_cast<const void* const*>(address), kernel.GetVideoDevice())
+             : nullptr;
+}
+
 i32 SetSampler(KnvKernel& kernel, u32 index, const KnvKernelArg& arg, const void* value) {
-  const auto* const sampler = value != nullptr ? *static_cast<KnvSampler* const*>(value) : nullptr;
+  const auto* const sampler = FindObject<KnvSampler>(kernel, value);
   if (sampler == nullptr) return kKnvInvalidArgValue;
   if (!KnvWriteArgValue(&kernel, index, &sampler->value, sizeof(sampler->value))) {
     return kKnvOutOfResources;
@@ -158,12 +166,16 @@ u32 ChooseLocalSize(u32 global, u32* budget) {
 
 i32 SetSizes(const KnvKernelDesc& desc, const u32* offset, const u32* global, const u32* local,
              KnvLaunch* launch) {
-  u32 budget = 256;
+  constexpr u32 kMaxThreads = 256;  // in a group; applications are told so
+  u32 budget = kMaxThreads;
+  u64 groupThreads = 1;
   for (u32 i = 0; i < launch->dimensions; ++i) {
     if (offset != nullptr) launch->offset[i] = offset[i];
     if (global[i] == 0) return kKnvInvalidGlobalSize;
     const u32 threads = local != nullptr ? local[i] : ChooseLocalSize(global[i], &budget);
     if (threads == 0 || global[i] % threads != 0) return kKnvInvalidWorkGroupSize;
+    groupThreads *= threads;
+    if (groupThreads > kMaxThreads) return kKnvInvalidWorkGroupSize;
     launch->threads[i] = threads;
     launch->groups[i] = global[i] / threads;
   }
@@ -209,7 +221,7 @@ i32 KnvSetKernelArg(KnvKernel* kernel, u32 index, u32 bytes, const void* value) 
   }
 
   if (value == nullptr) return kKnvInvalidArgValue;
-  auto* const object = *static_cast<KnvMemObject* const*>(value);
+  auto* const object = FindObject<KnvMemObject>(*kernel, value);
   SurfaceBase* const surface = object != nullptr ? object->GetPlaneSurface(0) : nullptr;
   if (surface == nullptr) return isImage ? kKnvInvalidArgValue : kKnvInvalidMemObject;
   return isImage ? KnvSetKernelArgImage(kernel, index, object, surface, object->format,
@@ -323,7 +335,7 @@ i32 KnvEnqueueNDRangeKernel(KnvKernel* kernel, KnvCommandQueue* queue, u32 dimen
   // What runs at once and is awaited by nobody takes the arguments from the kernel itself.
   const bool isAlone =
       events.waitCount == 0 && events.waitList == nullptr && events.event == nullptr;
-  if (queue->IsImmediate() && isAlone) {
+  if (queue->RunsAtOnce() && isAlone) {
     if (KnvRunNDRange(launch) != kResultOk) return kKnvInvalidOperation;
     KnvCompleteNDRange(launch);
     return kKnvSuccess;

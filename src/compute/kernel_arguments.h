@@ -12,7 +12,7 @@ struct KnvSamplerBinding;
 // All answer 0 or a KnvError. An argument keeps its value until it is set again.
 
 // An image, a buffer or a sampler is passed as the address of a pointer to it, local memory as its
-// size alone. Kernels don't hold their objects, commands do.
+// size alone. The kernel holds the object until the argument is set anew.
 i32 KnvSetKernelArg(KnvKernel* kernel, u32 index, u32 bytes, const void* value);
 
 // An image argument that is one plane of the image, in a format of its own. For a launch that runs

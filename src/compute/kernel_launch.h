@@ -23,6 +23,8 @@ struct KnvLaunch {
   std::span<const KnvBufferBinding> buffers;
   std::span<const KnvSamplerBinding> samplers;
   std::span<const u8> constants;
+
+  bool IsLost() const;  // an object of the arguments is
 };
 
 // Writes the launch into the command stream of its device.
@@ -52,12 +54,12 @@ KnvDispatchConstants KnvBuildDispatchConstants(const KnvLaunch& launch);
 Result KnvUploadHostCopy(KnvMemObject* object);
 Result KnvDownloadHostCopy(KnvMemObject* object);
 
-// A launch that waits in a queue. It has copies of the arguments and holds their objects.
+// A launch that waits in a queue. It has copies of the arguments, with their objects.
 class KnvNDRangeCommand : public KnvCommand {
  public:
   explicit KnvNDRangeCommand(const KnvLaunch& launch);
-  ~KnvNDRangeCommand() override;
 
+  bool IsLost() const override { return launch_.IsLost(); }
   Result Execute() override { return KnvRunNDRange(launch_); }
   void Complete() override { KnvCompleteNDRange(launch_); }
 

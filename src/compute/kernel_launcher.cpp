@@ -27,10 +27,10 @@ void KernelLauncher::Note(i32 result) {
 void KernelLauncher::Image(VideoResource* resource, u32 plane, KnvImageFormat format) {
   if (kernel_ == nullptr) return;
   KnvPlaneDesc view;
-  const i32 result =
-      KnvDescribeSurfacePlane(resource, plane, format, &view)
-          ? KnvSetKernelArgImage(kernel_, argCount_, nullptr, view.surface, format, view.desc)
-          : i32(kKnvInvalidArgValue);
+  const i32 result = KnvDescribeSurfacePlane(resource, plane, format, &view)
+                         ? KnvSetKernelArgImage(kernel_, argCount_, nullptr,
+                                                GetFramePlane(resource, plane), format, view.desc)
+                         : i32(kKnvInvalidArgValue);
   if (result == kKnvSuccess &&
       kernel_->images[kernel_->args[argCount_].binding].access == kImageWrite) {
     writtenWidth_ = std::max(writtenWidth_, view.desc.width);

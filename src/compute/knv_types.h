@@ -43,6 +43,9 @@ enum KnvError : i32 {
   kKnvInvalidDx11Resource = -1007
 };
 
+// Of work in a queue, and only inside: the application must complete an event first.
+inline constexpr i32 kKnvHeldUp = 1;
+
 // For functions that create an object: null, and the error for a caller who asked for it.
 inline std::nullptr_t KnvFail(i32* error, i32 code) {
   if (error != nullptr) *error = code;
@@ -115,7 +118,6 @@ struct KnvImageDesc {
 };
 
 struct KnvPlaneDesc {
-  SurfaceBase* surface = nullptr;
   KnvImageDesc desc = {};
   KnvImageFormat format = {};
   u32 index = 0;  // in the resource

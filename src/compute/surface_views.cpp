@@ -45,10 +45,10 @@ bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat 
       surface->GetPitchInFormat(surfaceFormat) == 0) {
     return false;
   }
-  *view = {.surface = surface, .format = format, .index = plane};
+  *view = {.format = format, .index = plane};
   view->desc.width = surface->GetWidthInFormat(surfaceFormat);
   view->desc.height = surface->height;
-  KnvFillImageDescFromSurface(view);
+  KnvFillImageDescFromSurface(view, *surface);
   return true;
 }
 
@@ -70,7 +70,7 @@ KnvMemObject* KnvCreateSurfaceImageForPlane(KnvContext* context, VideoResource* 
 
   auto* const buffer = new (std::nothrow) KnvMemObject(context, resource, context);
   if (buffer == nullptr) return nullptr;
-  buffer->TakePlane({.surface = surface, .index = plane});
+  buffer->TakePlane({.index = plane});
   buffer->byteSize = surface->GetSize();
   return buffer;
 }
@@ -90,10 +90,11 @@ KnvMemObject* KnvCreateImageForSurface(KnvContext* context, VideoResource* resou
   }
   for (u32 i = 0; i < image->planeCount; ++i) {
     KnvPlaneDesc& plane = image->planes[i];
-    plane.format = {KnvChooseChannelOrder(plane.surface->format, format.order), format.dataType};
-    plane.desc.width = plane.surface->width;
-    plane.desc.height = plane.surface->height;
-    KnvFillImageDescFromSurface(&plane);
+    const SurfaceBase& surface = *image->GetPlaneSurface(i);
+    plane.format = {KnvChooseChannelOrder(surface.format, format.order), format.dataType};
+    plane.desc.width = surface.width;
+    plane.desc.height = surface.height;
+    KnvFillImageDescFromSurface(&plane, surface);
   }
   image->desc = image->planes[0].desc;
   if (format.order == kKnvOrderYuy2) {  // two pixels lie in an element of four bytes

@@ -6,7 +6,8 @@
 
 namespace roz {
 
-// Memory objects over surfaces of the host, which keeps them alive. No pixel is copied.
+// Memory objects over surfaces of the host. Once a surface has gone, its objects are lost. No pixel
+// is copied.
 
 // A plane as an image would see it; false if there is no such plane or the GPU can't see it so.
 bool KnvDescribeSurfacePlane(VideoResource* resource, u32 plane, KnvImageFormat format,

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "compute/command_queue.h"
 #include "compute/knv_object.h"
+#include "compute/memory_object.h"
 #include "core/forward.h"
 #include "gpu/commands/thread_trace_controller.h"
 
@@ -15,10 +17,12 @@ enum KnvTraceOperation : u32 { kTraceBegin = 0, kTraceEnd = 1, kTracePause = 2, 
 // them and puts the operations into a queue, between its kernels.
 class KnvThreadTrace : public KnvObject {
  public:
+  static constexpr KnvKind kKind = KnvKind::ThreadTrace;
   static constexpr u32 kMaxEngines = 16;
+  using Buffers = std::array<KnvRef<KnvMemObject>, kMaxEngines>;  // one for each engine
 
   KnvThreadTrace(KnvDevice* owner, std::unique_ptr<ThreadTraceController> traceController);
-  ~KnvThreadTrace() override;
+  void LeaveDevice() override;
 
   KnvDevice* const device;
   const std::unique_ptr<ThreadTraceController> controller;
@@ -27,10 +31,12 @@ class KnvThreadTrace : public KnvObject {
 
   i32 SetParameter(u32 parameter, u32 value);
   i32 GetInfo(const KnvQuery& query);
+  Result Stop();
   i32 BindBuffers(u32 count, KnvMemObject* const* newBuffers, u32 bytes);
 
-  KnvMemObject* buffers[kMaxEngines] = {};  // held
+  Buffers buffers;  // of the next trace
   u32 bufferBytes = 0;
+  Buffers writtenBuffers;  // of the one that the GPU runs
 
   // As of the last operation that was enqueued.
   bool isStarted = false, isPaused = false;

@@ -32,7 +32,7 @@ i32 CreateDevice(VideoDevice* device, const Request& request) {
     if (request.deviceCount != nullptr) *request.deviceCount = 0;
     return kOutOfHostMemory;
   }
-  *request.device = created;
+  *request.device = KnvHandOut(created);
   return 0;
 }
 

@@ -196,7 +196,7 @@ TEST_F(BuiltinOperations, CopyBetweenImagesAndBuffers) {
   EXPECT_EQ(GetArgument(3, 3, 2), (Words{4, 2}));
   EXPECT_EQ(KnvEnqueueCopyBufferToImage(queue, buffer, image, 64, origin, region), kKnvSuccess);
 
-  image->planes[0].surface->tileModeIndex = 13;
+  image->GetPlaneSurface(0)->tileModeIndex = 13;
   EXPECT_EQ(KnvEnqueueCopyImageToBuffer(queue, image, buffer, origin, region, 64),
             kKnvInvalidOperation);
 }

@@ -120,6 +120,31 @@ TEST_F(CommandQueue, GoesWithoutWaitingForTheApplication) {
   KnvReleaseObject(never);
 }
 
+// Nobody else may be there to complete the application's event: neither queue may wait for it.
+TEST_F(CommandQueue, FlushLeavesWhatWaitsForTheApplication) {
+  KnvEvent* const own = KnvCreateUserEvent(context);
+  KnvCommandQueue* const immediate = KnvCreateCommandQueue(context, kQueueImmediate);
+  KnvEvent *first = nullptr, *second = nullptr;
+  Enqueue(queue, 1);
+  Enqueue(queue, 2, {1, &own, &first});
+  Enqueue(other, 3, {1, &first, &second});
+  Enqueue(immediate, 4, {1, &own});
+  Enqueue(immediate, 5);
+  EXPECT_EQ(queue->Flush(), kKnvSuccess);
+  EXPECT_EQ(other->Flush(), kKnvSuccess);
+  EXPECT_EQ(ran, (Numbers{1}));
+
+  KnvSetEventStatus(own, kKnvComplete);
+  KnvUpdateEventStatus(second);
+  EXPECT_EQ(second->status, u32(kKnvComplete)) << "whoever asks sees it come";
+  EXPECT_EQ(ran, (Numbers{1, 2, 3}));
+  EXPECT_EQ(immediate->Finish(), kKnvSuccess);
+  EXPECT_EQ(ran, (Numbers{1, 2, 3, 4, 5}));
+  for (KnvObject* object : std::initializer_list<KnvObject*>{own, first, second, immediate}) {
+    KnvReleaseObject(object);
+  }
+}
+
 // The other queue's next command waits for this one, which is still running then.
 TEST_F(CommandQueue, RunsOthersOnlyAsFarAsItMust) {
   KnvEvent *first = nullptr, *third = nullptr;

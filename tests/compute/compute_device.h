@@ -65,11 +65,4 @@ inline std::vector<u32> FindDispatch(const Submission& submission) {
                                           : std::vector<u32>(3);
 }
 
-// Code that does nothing.
-inline std::string AnyCode() {
-  const std::string constants = Word(20) + Repeat(4, Word(0)) + Word(2);
-  return Chunk("CSDA", Chunk("REGS", Repeat(5, Word(0))) + Value("UECO", 6) +
-                           Chunk("UETA", constants) + Chunk("ISAB", "code"));
-}
-
 }  // namespace roz

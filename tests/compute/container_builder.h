@@ -52,4 +52,11 @@ inline std::span<const u8> AsBytes(const std::string& text) {
   return {reinterpret_cast<const u8*>(text.data()), text.size()};
 }
 
+// Code that does nothing.
+inline std::string AnyCode() {
+  const std::string constants = Word(20) + Repeat(4, Word(0)) + Word(2);
+  return Chunk("CSDA", Chunk("REGS", Repeat(5, Word(0))) + Value("UECO", 6) +
+                           Chunk("UETA", constants) + Chunk("ISAB", "code"));
+}
+
 }  // namespace roz

@@ -151,6 +151,109 @@ TEST_F(Dispatcher, KeepsSourceText) {
   EXPECT_EQ(Call(0x80004, {program}), 0);
 }
 
+// What was given back, was never there, or is something else.
+TEST_F(Dispatcher, KnowsItsObjects) {
+  const u32 queue = Call(0x50000, {context, 0, 0, 0, 0, 0});
+  const u32 buffer = Call(0x60000, {context, kKnvReadWrite, 0, 64, 0, 0});
+  const u32 gone = Call(0x60000, {context, kKnvReadWrite, 0, 64, 0, 0});
+  const u32 part = Call(0x13880004, {context, buffer, 0});
+  EXPECT_EQ(Call(0x60004, {gone}), 0);
+  EXPECT_EQ(Call(0x60004, {buffer}), 0);
+  const u8* const noBinary = nullptr;
+  const u32 length = 64;
+  u8 read[4];
+  i32 error = 0;
+  const struct {
+    const char* name;
+    u32 code;
+    std::vector<u32> arguments;
+    i32 error;
+  } cases[] = {{"released twice", 0x60004, {gone}, kKnvInvalidMemObject},
+               {"released twice, with a part left", 0x60004, {buffer}, kKnvInvalidMemObject},
+               {"released as another kind", 0x60004, {queue}, kKnvInvalidMemObject},
+               {"any number", 0x50002, {0x1234}, kKnvInvalidQueue},
+               {"read after its end",
+                0xD0000,
+                {queue, gone, 1, 0, 4, W(read), 0, 0, 0},
+                kKnvInvalidMemObject},
+               {"a buffer for a queue", 0xC0000, {part}, kKnvInvalidQueue},
+               {"wait for a queue", 0xA0000, {1, W(&queue)}, kKnvInvalidEvent},
+               {"list with a queue",
+                0xD0000,
+                {queue, part, 1, 0, 4, W(read), 1, W(&queue), 0},
+                kKnvInvalidWaitList},
+               {"still there", 0xD0000, {queue, part, 1, 0, 4, W(read), 0, 0, 0}, kKnvSuccess},
+               {"program without a binary",
+                0x80001,
+                {context, 1, 0, W(&length), W(&noBinary), 0, W(&error)},
+                0},
+               {"the part", 0x60004, {part}, kKnvSuccess},
+               {"the queue", 0x50002, {queue}, kKnvSuccess}};
+  for (const auto& test : cases) {
+    EXPECT_EQ(i32(Call(test.code, test.arguments)), test.error) << test.name;
+  }
+  EXPECT_EQ(error, kKnvInvalidValue);
+}
+
+// They can be released, by way of another device, and nothing else.
+TEST_F(Dispatcher, ObjectsMayOutliveTheirDevice) {
+  u32 ofOther[3], read = 0, texts = 0;
+  {
+    ComputeDevice other;
+    KnvDevice* const root = KnvHandOut(KnvCreateDevice(&other));
+    ofOther[0] = Call(0x40000, {0, 1, W(&root), 0, 0, 0});
+    ofOther[1] = Call(0x50000, {ofOther[0], 0, 0, 0, 0, 0});
+    ofOther[2] = Call(0x60000, {ofOther[0], kKnvReadWrite, 0, 64, 0, 0});
+    Call(0x30002, {W(root)});
+    const u32 queue = Call(0x50000, {context, 0, 0, 0, 0, 0});
+    EXPECT_EQ(i32(Call(0xD0000, {queue, ofOther[2], 1, 0, 4, W(&read), 0, 0, 0})),
+              kKnvInvalidMemObject)
+        << "memory of another device";
+    Call(0x50002, {queue});
+    EXPECT_EQ(Call(0xD0000, {ofOther[1], ofOther[2], 0, 0, 4, W(&read), 0, 0, 0}), 0);
+    KnvLeaveDevice(&other);
+    other.ReleaseAll();
+    EXPECT_EQ(other.liveResources, 0u);
+  }
+  EXPECT_EQ(i32(Call(0xC0001, {ofOther[1]})), kKnvInvalidQueue);
+  EXPECT_EQ(i32(Call(0x60006, {ofOther[2], 0x1102, 4, W(&texts), 0})), kKnvInvalidMemObject);
+  EXPECT_EQ(Call(0x60000, {ofOther[0], kKnvReadWrite, 0, 64, 0, 0}), 0u);
+  EXPECT_EQ(Call(0x60004, {ofOther[2]}), 0);
+  EXPECT_EQ(Call(0x50002, {ofOther[1]}), 0);
+  EXPECT_EQ(Call(0x40003, {ofOther[0]}), 0);
+}
+
+struct Released {
+  VideoDevice* device;
+  std::vector<std::pair<u32, u32>> objects;  // codes and handles
+};
+[[gnu::stdcall]] void ReleaseAll(void*, u32, void* released) {
+  const auto& [device, objects] = *static_cast<Released*>(released);
+  for (const auto& [code, object] : objects) {
+    u32 block[] = {0, object};
+    KnvDispatch(device, code, block, sizeof(block));
+  }
+}
+
+TEST_F(Dispatcher, CallbacksMayReleaseWhatIsInUse) {
+  for (const u32 code : {0xC0000, 0xC0001, 0xA0000, 0xA0001}) {
+    SCOPED_TRACE(testing::Message() << std::hex << code);
+    const u32 queue = Call(0x50000, {context, 0, 0, 0, 0, 0});
+    const u32 buffer = Call(0x60000, {context, kKnvReadWrite, 0, 64, 0, 0});
+    u32 event = 0, read = 0, status = 9;
+    Call(0xD0000, {queue, buffer, 0, 0, 4, W(&read), 0, 0, W(&event)});
+    Call(0xD0000, {queue, buffer, 0, 0, 4, W(&read), 0, 0, 0});
+    Released released = {&device, {{0x50002, queue}, {0x60004, buffer}, {0xA0004, event}}};
+    Call(0xA0006, {event, kKnvSubmitted, u32(KnvEventFunction(ReleaseAll)), W(&released), 0});
+    if (code == 0xA0001) Call(0xC0000, {queue});
+    const std::vector<u32> arguments = code == 0xA0000 ? std::vector<u32>{1, W(&event)}
+                                       : code == 0xA0001
+                                           ? std::vector<u32>{event, 0x11D3, 4, W(&status), 0}
+                                           : std::vector<u32>{queue};
+    EXPECT_EQ(i32(Call(code, arguments)), code == 0xA0001 ? i32(kKnvInvalidEvent) : 0);
+  }
+}
+
 TEST_F(Dispatcher, RunsAKernelFromABinary) {
   const std::string binary = Container(
       Kernel(Argument(Value("ATYP", kArgFloat) + Value("ASIZ", 4) + Value("CBNU", 1)) + AnyCode(),

@@ -170,6 +170,35 @@ TEST_F(HostAccess, AFailedMapLeavesNothingLocked) {
   EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
 }
 
+// The image may look different by the time that the queue runs.
+TEST_F(HostAccess, QueuedCopiesSeeTheImageAsItWas) {
+  KnvCommandQueue* const deferred = KnvCreateCommandQueue(context, 0);
+  const u32 origin[3] = {}, region[3] = {16, 8, 1};
+  std::vector<u8> read(16 * 8 * 4 + 1, 7);
+  std::fill_n(device.GetPixels(image->backing), image->byteSize, u8(5));
+  EXPECT_EQ(
+      KnvEnqueueReadWriteImage(deferred, image, false, origin, region, 0, 0, read.data(), nullptr),
+      kKnvSuccess);
+  const KnvImageFormat wide = {kKnvOrderRGBA, kKnvFloat};
+  EXPECT_EQ(KnvSetImageFormat(image, &wide), kKnvSuccess);
+  EXPECT_EQ(deferred->Finish(), kKnvSuccess);
+  EXPECT_EQ(std::ranges::count(read, 5), 16 * 8 * 4);
+  EXPECT_EQ(read.back(), 7);
+  KnvReleaseObject(deferred);
+}
+
+// The image's own memory is larger: rows and columns are filled up to whole tiles.
+TEST_F(HostAccess, CopiesOfTiledImagesEndWhereTheyEnd) {
+  image->GetPlaneSurface(0)->tileModeIndex = 13;
+  std::vector<u8> read(4 * image->byteSize);
+  image->byteSize *= 4;
+  EXPECT_EQ(KnvEnqueueReadWriteBuffer(queue, image, true, 0, image->byteSize, read.data(), nullptr),
+            kKnvInvalidOperation);
+  EXPECT_EQ(KnvEnqueueMapBuffer(queue, image, true, kKnvMapRead, 0, image->byteSize), nullptr);
+  EXPECT_EQ(KnvEnqueueReadWriteBuffer(queue, image, true, 0, 16, read.data(), nullptr),
+            kKnvSuccess);
+}
+
 TEST_F(HostAccess, ADeferredQueueKeepsTheOrder) {
   KnvCommandQueue* const deferred = KnvCreateCommandQueue(context, 0);
   const u8 one[4] = {1, 1, 1, 1}, two[4] = {2, 2, 2, 2};

@@ -149,7 +149,7 @@ TEST_F(KernelArguments, BindBuffersAndPatterns) {
   EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &buffer), kKnvSuccess);
   EXPECT_EQ(kernel->buffers[0].elementCount, 3u);
   EXPECT_EQ(kernel->buffers[0].slot, 7u);
-  EXPECT_EQ(Read<u64>(0), buffer->planes[0].surface->GetGpuAddress());
+  EXPECT_EQ(Read<u64>(0), buffer->GetPlaneSurface(0)->GetGpuAddress());
   KnvMemObject* none = nullptr;
   EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &none), kKnvInvalidMemObject);
   KnvReleaseObject(buffer);
@@ -188,6 +188,20 @@ TEST_F(KernelArguments, MapSamplers) {
   }
 }
 
+// Applications let go of an object as soon as they have set it.
+TEST_F(KernelArguments, HoldTheirObjects) {
+  Make(Pointer(kMemoryBuffer, 4, 0));
+  u32 resources = 0;
+  for (u32 i = 0; i < 3; ++i) {
+    KnvMemObject* const buffer = KnvCreateBuffer(device.GetContext(), 0, 64, nullptr);
+    EXPECT_EQ(KnvSetKernelArg(kernel, 0, 4, &buffer), kKnvSuccess);
+    KnvReleaseObject(buffer);
+    EXPECT_EQ(Enqueue(1, {64}), kKnvSuccess);
+    if (i == 0) resources = device.liveResources;
+    EXPECT_EQ(device.liveResources, resources) << "the one that was set before is gone";
+  }
+}
+
 TEST_F(KernelArguments, ChooseTheWorkGroups) {
   struct Case {
     u32 dimensions;
@@ -204,7 +218,10 @@ TEST_F(KernelArguments, ChooseTheWorkGroups) {
                         {4, {1, 1, 1, 1}, {}, kKnvInvalidWorkDimension, {}},
                         {2, {8, 0}, {}, kKnvInvalidGlobalSize, {}},
                         {2, {8, 8}, {8, 0}, kKnvInvalidWorkGroupSize, {}},
-                        {2, {8, 9}, {8, 8}, kKnvInvalidWorkGroupSize, {}}};
+                        {2, {8, 9}, {8, 8}, kKnvInvalidWorkGroupSize, {}},
+                        {2, {256, 256}, {16, 16}, 0, {16, 16, 1}},
+                        {2, {256, 256}, {32, 16}, kKnvInvalidWorkGroupSize, {}},
+                        {2, {65536, 65536}, {65536, 65536}, kKnvInvalidWorkGroupSize, {}}};
   Make("");
   for (const Case& test : cases) {
     SCOPED_TRACE(&test - cases);

@@ -108,9 +108,10 @@ TEST_F(KnvImage, FitsItsSurfaceInEveryFormat) {
     EXPECT_EQ(image->format, format);
     for (u32 i = 0; i < image->planeCount; ++i) {
       const KnvPlaneDesc& plane = image->planes[i];
+      const SurfaceBase& surface = *image->GetPlaneSurface(i);
       EXPECT_EQ(plane.desc.width * KnvImageElementSize(plane.format),
-                plane.surface->width * plane.surface->bytesPerElement);
-      EXPECT_EQ(plane.desc.height, plane.surface->height);
+                surface.width * surface.bytesPerElement);
+      EXPECT_EQ(plane.desc.height, surface.height);
     }
     KnvReleaseObject(image);
   }
@@ -119,18 +120,17 @@ TEST_F(KnvImage, FitsItsSurfaceInEveryFormat) {
 TEST_F(KnvImage, RefusesWhatItCannotBe) {
   const KnvImageFormat rgba = {kKnvOrderRGBA, kKnvUnorm8}, snorm16 = {kKnvOrderRGBA, kKnvSnorm16};
   const KnvImageDesc good = {.type = kKnvImage2D, .width = 4, .height = 4};
-  KnvImageDesc array = good, solid = good;
+  KnvImageDesc array = good, solid = good, high = good;
   array.arraySize = 2;
+  high.height = 0xFFFFFFFF;
   solid.type = 0x10F2;
   const struct {
     const KnvImageFormat* format;
     const KnvImageDesc* desc;
     i32 error;
-  } cases[] = {{nullptr, &good, kKnvInvalidValue},
-               {&rgba, nullptr, kKnvInvalidValue},
-               {&rgba, &array, kKnvInvalidImageDesc},
-               {&rgba, &solid, kKnvInvalidImageDesc},
-               {&snorm16, &good, kKnvFormatNotSupported}};
+  } cases[] = {{nullptr, &good, kKnvInvalidValue},    {&rgba, nullptr, kKnvInvalidValue},
+               {&rgba, &array, kKnvInvalidImageDesc}, {&rgba, &solid, kKnvInvalidImageDesc},
+               {&rgba, &high, kKnvInvalidImageDesc},  {&snorm16, &good, kKnvFormatNotSupported}};
   for (const auto& test : cases) {
     i32 error = 0;
     EXPECT_EQ(KnvCreateImage(context, 0, test.format, test.desc, 0, nullptr, &error), nullptr);
@@ -196,7 +196,7 @@ TEST_F(KnvImage, IsReadAndWrittenThroughACopyIfNeeded) {
     SCOPED_TRACE(isTiled);
     KnvMemObject* const image = Create({kKnvOrderR, kKnvUint8}, 4, 2);
     if (isTiled) {
-      image->planes[0].surface->tileModeIndex = 13;
+      image->GetPlaneSurface(0)->tileModeIndex = 13;
     } else {
       image->backing->cpuLockable = false;
     }
@@ -228,11 +228,11 @@ TEST_F(KnvImage, ChangesItsFormatWithinItsRows) {
   EXPECT_EQ(image->desc.width, 16);
   KnvReleaseObject(view);
 
-  image->planes[0].surface->tileModeIndex = 13;
+  image->GetPlaneSurface(0)->tileModeIndex = 13;
   EXPECT_EQ(KnvSetImageFormat(image, &wide), kKnvInvalidOperation) << "tiles are of elements";
   EXPECT_EQ(KnvSetImageFormat(image, &other), kKnvSuccess);
   EXPECT_EQ(image->format, other);
-  image->planes[0].surface->tileModeIndex = 0;
+  image->GetPlaneSurface(0)->tileModeIndex = 0;
   EXPECT_EQ(KnvSetImageFormat(image, &unknown), kKnvInvalidOperation);
   EXPECT_EQ(KnvCreateReformattedImage(context, image, nullptr, &error), nullptr);
   EXPECT_EQ(error, kKnvInvalidImageFormat);
@@ -243,7 +243,7 @@ TEST_F(KnvImage, AnAliasOfAllPlanesIsABuffer) {
   KnvMemObject* const image = Create({kKnvOrderNv12, kKnvUnorm8}, 16, 4);
   KnvMemObject* const alias = KnvCreateImageAlias(context, image);
   EXPECT_EQ(alias->byteSize,
-            image->planes[0].surface->GetSize() + image->planes[1].surface->GetSize());
+            image->GetPlaneSurface(0)->GetSize() + image->GetPlaneSurface(1)->GetSize());
   KnvReleaseObject(alias);
   KnvReleaseObject(image);
 }

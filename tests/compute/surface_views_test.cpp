@@ -1,6 +1,8 @@
 #include "compute/surface_views.h"
 
 #include "capability/manager/cap_manager.h"
+#include "compute/event.h"
+#include "compute/host_access.h"
 #include "tests/compute/compute_fixture.h"
 
 namespace roz {
@@ -39,7 +41,7 @@ TEST_F(SurfaceViews, GiveAPlaneAsABuffer) {
   EXPECT_EQ(buffer->planeCount, 1);
   EXPECT_EQ(buffer->planes[0].index, 1);
   EXPECT_EQ(buffer->desc.width, 0);
-  EXPECT_EQ(buffer->byteSize, buffer->planes[0].surface->GetSize());
+  EXPECT_EQ(buffer->byteSize, buffer->GetPlaneSurface(0)->GetSize());
   KnvReleaseObject(buffer);
 
   VideoResource* const fields = MakeHostResource(64, 16, ResourceFormat::NV12Stacked);
@@ -115,6 +117,40 @@ TEST_F(SurfaceViews, AnswerQueries) {
     EXPECT_EQ(test.ask(nullptr, {test.parameter}), kKnvInvalidMemObject);
   }
   KnvReleaseObject(image);
+}
+
+// Applications may destroy a surface and go on.
+TEST_F(SurfaceViews, AreLostWithTheirSurface) {
+  VideoResource* const surface = MakeHostResource(64, 32, ResourceFormat::NV12);
+  KnvMemObject* const image = KnvCreateImageForSurface(context, surface);
+  KnvMemObject* const chroma = KnvCreatePlaneImage(context, image, 1);
+  KnvMemObject* const buffer = KnvCreateBuffer(context, 0, 64, nullptr);
+  KnvCommandQueue* const queue = KnvCreateCommandQueue(context, 0);
+  const u32 origin[3] = {}, region[3] = {8, 8, 1};
+  u8 read[1024] = {};
+  KnvEvent *first = nullptr, *second = nullptr;
+  const auto readBuffer = [&](const KnvEventList& events) {
+    return KnvEnqueueReadWriteBuffer(queue, buffer, false, 0, 64, read, nullptr, events);
+  };
+  ASSERT_NE(KnvEnqueueMapBuffer(queue, image, true, kKnvMapWrite, 0, 4), nullptr);
+  KnvEnqueueReadWriteImage(queue, chroma, false, origin, region, 0, 0, read, nullptr,
+                           {.event = &first});
+  readBuffer({1, &first});
+  readBuffer({.event = &second});
+  device.DestroyResource(surface);
+  hostResources.clear();
+
+  EXPECT_EQ(KnvWaitForEvent(first), kKnvInvalidOperation);
+  EXPECT_EQ(KnvWaitForEvent(second), kKnvSuccess) << "what can never run holds nothing up";
+  EXPECT_EQ(queue->Finish(), kKnvSuccess);
+  EXPECT_FALSE(KnvIsTiled(*image));
+  EXPECT_EQ(KnvEnqueueMapBuffer(queue, image, true, kKnvMapRead, 0, 4), nullptr);
+  EXPECT_EQ(KnvEnqueueReadWriteImage(queue, chroma, true, origin, region, 0, 0, read, nullptr),
+            kKnvInvalidOperation);
+  for (KnvObject* object :
+       std::initializer_list<KnvObject*>{first, second, image, chroma, buffer, queue}) {
+    KnvReleaseObject(object);
+  }
 }
 
 }  // namespace

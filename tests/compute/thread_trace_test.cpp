@@ -62,6 +62,24 @@ TEST_F(ThreadTrace, NeedsABufferForEachEngine) {
   EXPECT_EQ(Enqueue(kTraceEnd), kKnvSuccess);
 }
 
+// Until it is told to stop.
+TEST_F(ThreadTrace, TheGpuHasItsBuffersAsLongAsItWrites) {
+  const u32 resources = device.liveResources;
+  ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);
+  EXPECT_EQ(Enqueue(kTraceBegin), kKnvSuccess);
+  ReleaseBuffers();
+  for (KnvMemObject*& buffer : buffers) buffer = KnvCreateBuffer(context, 0, 4096, nullptr);
+  EXPECT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess) << "for the next trace";
+  EXPECT_EQ(device.liveResources, resources + 4);
+  EXPECT_EQ(Enqueue(kTraceEnd), kKnvSuccess);
+  EXPECT_EQ(device.liveResources, resources);
+
+  EXPECT_EQ(Enqueue(kTraceBegin), kKnvSuccess);
+  const size_t submissions = device.submissions.size();
+  KnvReleaseObject(std::exchange(trace, nullptr));
+  EXPECT_GT(device.submissions.size(), submissions) << "nobody has stopped it";
+}
+
 TEST_F(ThreadTrace, FollowsTheOrderOfItsOperations) {
   ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);
   EXPECT_EQ(Enqueue(kTraceEnd), kKnvInvalidOperation);

@@ -67,13 +67,13 @@ void DeviceContext::TagJobStart(std::span<const u32>) {}
 
 void DeviceContext::TagJobEnd(u32[18]) {}
 
-void DeviceContext::WaitFirstFence(VideoResource*) {}
+void DeviceContext::WaitToRead(VideoResource*) {}
 
-void DeviceContext::SignalSecondFence(VideoResource*) {}
+void DeviceContext::NoteRead(VideoResource*) {}
 
-void DeviceContext::WaitSecondFence(VideoResource*) {}
+void DeviceContext::WaitToWrite(VideoResource*) {}
 
-void DeviceContext::SignalFirstFence(VideoResource*) {}
+void DeviceContext::NoteWritten(VideoResource*) {}
 
 Result DeviceContext::SignalSyncObject() { return kResultNotHandled; }
 

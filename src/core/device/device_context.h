@@ -66,11 +66,11 @@ class DeviceContext : public RootObject {
   virtual void TagJobEnd(u32 record[18]);
 
   // Around GPU work that reads a resource; nothing on Direct3D 11.
-  virtual void WaitFirstFence(VideoResource* resource);
-  virtual void SignalSecondFence(VideoResource* resource);
+  virtual void WaitToRead(VideoResource* resource);
+  virtual void NoteRead(VideoResource* resource);
   // Around GPU work that writes it.
-  virtual void WaitSecondFence(VideoResource* resource);
-  virtual void SignalFirstFence(VideoResource* resource);
+  virtual void WaitToWrite(VideoResource* resource);
+  virtual void NoteWritten(VideoResource* resource);
 
   // Direct3D 11 only; kResultNotHandled elsewhere.
   virtual Result SignalSyncObject();

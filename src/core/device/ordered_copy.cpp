@@ -7,14 +7,14 @@ namespace roz {
 
 OrderedCopy::OrderedCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull)
     : device_(device), writer_(*device->GetWriter(kEngineMain)), to_(to), from_(fromOrNull) {
-  writer_.context->WaitFirstFence(from_);
-  writer_.context->WaitSecondFence(to_);
+  writer_.context->WaitToRead(from_);
+  writer_.context->WaitToWrite(to_);
 }
 
 OrderedCopy::~OrderedCopy() {
   writer_.FinishFrame(device_);
-  writer_.context->SignalSecondFence(from_);
-  writer_.context->SignalFirstFence(to_);
+  writer_.context->NoteRead(from_);
+  writer_.context->NoteWritten(to_);
 }
 
 }  // namespace roz

@@ -48,7 +48,10 @@ Result Dx11DeviceContext::Begin(u32* id, u32 sizeA, u32 sizeB, u32 priority, u32
     return kResultFailed;
   }
   if (kind == kEngineHost2) return kResultFailed;  // the host has no such engine
-  return HostEngineContext::Begin(id, sizeA, sizeB, priority, hostReference);
+  const Result result = HostEngineContext::Begin(id, sizeA, sizeB, priority, hostReference);
+  // The object itself begins with 0: a wait for the first value tells nothing, so nobody gets it.
+  if (result == kResultOk && syncObject_ != 0 && fenceValue_ == 0) SignalSyncObject();
+  return result;
 }
 
 bool Dx11DeviceContext::CreateHostContext(u32 flags, u32 sizeA, u32 sizeB) {

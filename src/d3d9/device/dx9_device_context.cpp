@@ -291,23 +291,23 @@ void Dx9DeviceContext::WaitFor(u32 engines, VideoResource* resource) {
 // Engines without a context of their own work in the main one.
 u32 Dx9DeviceContext::GetEngineBit() const { return hostContext_ != 0 ? 1u << kind : 1u; }
 
-void Dx9DeviceContext::WaitFirstFence(VideoResource* resource) {
+void Dx9DeviceContext::WaitToRead(VideoResource* resource) {
   if (resource == nullptr) return;
   const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
   if ((users.readers & GetEngineBit()) == 0) WaitFor(users.writer, resource);
 }
 
-void Dx9DeviceContext::SignalSecondFence(VideoResource* resource) {
+void Dx9DeviceContext::NoteRead(VideoResource* resource) {
   if (resource != nullptr) static_cast<Dx9Resource*>(resource)->users.readers |= GetEngineBit();
 }
 
-void Dx9DeviceContext::WaitSecondFence(VideoResource* resource) {
+void Dx9DeviceContext::WaitToWrite(VideoResource* resource) {
   if (resource == nullptr) return;
   const ResourceUsers& users = static_cast<Dx9Resource*>(resource)->users;
   WaitFor(users.writer | users.readers, resource);
 }
 
-void Dx9DeviceContext::SignalFirstFence(VideoResource* resource) {
+void Dx9DeviceContext::NoteWritten(VideoResource* resource) {
   if (resource != nullptr) static_cast<Dx9Resource*>(resource)->users = {.writer = GetEngineBit()};
 }
 

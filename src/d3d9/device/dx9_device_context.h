@@ -31,10 +31,10 @@ class Dx9DeviceContext : public HostEngineContext {
   void TagJobEnd(u32 record[18]) override;
   bool IsContextIntact() override;
 
-  void WaitFirstFence(VideoResource*) override;
-  void WaitSecondFence(VideoResource*) override;
-  void SignalFirstFence(VideoResource*) override;
-  void SignalSecondFence(VideoResource*) override;
+  void WaitToRead(VideoResource*) override;
+  void WaitToWrite(VideoResource*) override;
+  void NoteWritten(VideoResource*) override;
+  void NoteRead(VideoResource*) override;
 
  private:
   bool CreateHostContext(u32 creationFlags, u32 sizeA, u32 sizeB) override;

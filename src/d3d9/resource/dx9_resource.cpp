@@ -109,13 +109,13 @@ Result Dx9Resource::Unlock(VideoDevice* device) {
 
 void Dx9Resource::BeginAccess(VideoDevice* device) {
   if (isAccessOpen_) return;
-  device->GetWriter(kEngineMain)->context->WaitSecondFence(this);
+  device->GetWriter(kEngineMain)->context->WaitToWrite(this);
   isAccessOpen_ = true;
 }
 
 void Dx9Resource::EndAccess(VideoDevice* device) {
   if (!isAccessOpen_) return;
-  device->GetWriter(kEngineMain)->context->SignalFirstFence(this);
+  device->GetWriter(kEngineMain)->context->NoteWritten(this);
   isAccessOpen_ = false;
 }
 

@@ -219,7 +219,7 @@ Result DecodeTargetReadback::AttachShared(VideoDevice* device, VideoResource* ta
   if (copy == nullptr) return kResultFailed;
   const Result result = StoreReadbackRecord(target, record);
   CommandWriter* const decoder = GetDecoder(device);
-  if (decoder != nullptr && !SkipsSync(device)) decoder->context->WaitSecondFence(copy);
+  if (decoder != nullptr && !SkipsSync(device)) decoder->context->WaitToWrite(copy);
   return result;
 }
 

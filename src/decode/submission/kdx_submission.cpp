@@ -135,8 +135,8 @@ void KdxSubmissionBase::CommitCommands(VideoDevice* device, CommandWriter* write
   const bool serializes = IsOn(device, kSetting_HWKDX_Serialize) && mainWriter != nullptr;
   for (VideoResource* target : targets) {
     if (target == nullptr) continue;
-    if (serializes) mainWriter->context->SignalSecondFence(target);
-    engine.WaitSecondFence(target);
+    if (serializes) mainWriter->context->NoteRead(target);
+    engine.WaitToWrite(target);
   }
 
   ResourceAccess* const access = bitstream != nullptr ? device->resourceAccess.get() : nullptr;
@@ -149,8 +149,8 @@ void KdxSubmissionBase::CommitCommands(VideoDevice* device, CommandWriter* write
 
   for (VideoResource* target : targets) {
     if (target == nullptr) continue;
-    engine.SignalFirstFence(target);
-    if (serializes) mainWriter->context->WaitFirstFence(target);
+    engine.NoteWritten(target);
+    if (serializes) mainWriter->context->WaitToRead(target);
   }
 }
 

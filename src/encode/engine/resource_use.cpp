@@ -24,9 +24,9 @@ ResourceUse::ResourceUse(VideoDevice* device, DeviceContext& context,
     : device_(device), context_(context), entries_(entries) {
   for (const ResourceAccessEntry& entry : entries) {
     if (entry.read) {
-      context.WaitFirstFence(entry.resource);
+      context.WaitToRead(entry.resource);
     } else {
-      context.WaitSecondFence(entry.resource);
+      context.WaitToWrite(entry.resource);
     }
   }
   if (device->resourceAccess == nullptr || entries.empty()) return;
@@ -42,9 +42,9 @@ ResourceUse::~ResourceUse() {
   }
   for (const ResourceAccessEntry& entry : entries_) {
     if (entry.read) {
-      context_.SignalSecondFence(entry.resource);
+      context_.NoteRead(entry.resource);
     } else {
-      context_.SignalFirstFence(entry.resource);
+      context_.NoteWritten(entry.resource);
     }
   }
 }

@@ -140,14 +140,14 @@ Result RegisterJobWriter::EmitJob(VideoDevice* device, const RegisterJob& job) {
   // Jobs and the main engine's work on the output may have to take turns.
   CommandWriter* const main = device->GetWriter(kEngineMain);
   const bool serializes = device->GetSettingValue(kSetting_HWKDX_Serialize) != 0 && main != nullptr;
-  if (serializes) main->context->SignalSecondFence(job.output);
-  writer_.context->WaitSecondFence(job.output);
+  if (serializes) main->context->NoteRead(job.output);
+  writer_.context->WaitToWrite(job.output);
 
   writer_.SetJobTagBit(kTagRegisterJob);
   writer_.Flush();
   writer_.FinishFrame(device);
-  writer_.context->SignalFirstFence(job.output);
-  if (serializes) main->context->WaitFirstFence(job.output);
+  writer_.context->NoteWritten(job.output);
+  if (serializes) main->context->WaitToRead(job.output);
 
   // A lock waits until the engine is done.
   for (VideoResource* resource : {job.output, job.secondOutput}) resource->Lock(device, 0);

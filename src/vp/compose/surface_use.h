@@ -20,19 +20,19 @@ class SurfaceUse {
         target_(target),
         surfaces_(*list) {
     surfaces_.clear();
-    writer_.context->WaitSecondFence(target);
+    writer_.context->WaitToWrite(target);
   }
   ~SurfaceUse() {
     writer_.FinishFrame(device_);
-    for (VideoResource* const surface : surfaces_) writer_.context->SignalSecondFence(surface);
-    writer_.context->SignalFirstFence(target_);
+    for (VideoResource* const surface : surfaces_) writer_.context->NoteRead(surface);
+    writer_.context->NoteWritten(target_);
   }
   SurfaceUse(const SurfaceUse&) = delete;
   SurfaceUse& operator=(const SurfaceUse&) = delete;
 
   void Begin(VideoResource* surface) {
     if (surface == nullptr) return;
-    writer_.context->WaitFirstFence(surface);
+    writer_.context->WaitToRead(surface);
     surfaces_.push_back(surface);
   }
 

@@ -45,9 +45,9 @@ TEST_F(ShadowLock, LastUnlockCopiesBack) {
   EXPECT_FALSE(resource->IsHeldByCpu());
 
   ASSERT_EQ(device.fences.size(), 8u);  // around each copy
-  EXPECT_EQ(device.fences.front().kind, FenceEvent::kWaitFirst);
+  EXPECT_EQ(device.fences.front().kind, FenceEvent::kWaitToRead);
   EXPECT_EQ(device.fences.front().resource, resource);
-  EXPECT_EQ(device.fences.back().kind, FenceEvent::kSignalFirst);
+  EXPECT_EQ(device.fences.back().kind, FenceEvent::kWritten);
   EXPECT_EQ(device.fences.back().resource, resource);
 }
 

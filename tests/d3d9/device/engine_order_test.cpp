@@ -15,7 +15,8 @@ struct Playback {
   u32 everyNth;  // picture is shown
   u32 firstShown;
 };
-constexpr Playback kPlaybacks[] = {{"frames", 1, 1, 0},
+constexpr Playback kPlaybacks[] = {{"frames, ordered by the host, too", 1, 1, 0},
+                                   {"frames", 1, 1, 0},
                                    {"fields", 2, 1, 0},
                                    {"every third picture", 1, 3, 0},
                                    {"not the first pictures", 1, 1, 9}};
@@ -35,6 +36,8 @@ TEST(EngineOrder, EachCopyShowsItsPicture) {
       shades.push_back(player.GetShade());
     }
     for (const Playback& playback : kPlaybacks) {
+      using enum EngineQueues::Order;
+      host.engines.order = &playback == kPlaybacks ? ByAllocations : ByFencesOnly;
       SCOPED_TRACE(testing::Message() << variant << ", " << playback.name);
       u32 copies[kPictures] = {};
       for (u32 i = 0; i < kPictures; ++i) {

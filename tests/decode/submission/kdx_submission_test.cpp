@@ -162,10 +162,10 @@ TEST_F(SubmissionTest, TargetsAreFencedAroundTheCommands) {
   constexpr struct {
     FenceEvent::Kind kind;
     u32 submissionCount;
-  } kExpected[] = {{FenceEvent::kSignalSecond, 0},
-                   {FenceEvent::kWaitSecond, 0},
-                   {FenceEvent::kSignalFirst, 1},
-                   {FenceEvent::kWaitFirst, 1}};
+  } kExpected[] = {{FenceEvent::kRead, 0},
+                   {FenceEvent::kWaitToWrite, 0},
+                   {FenceEvent::kWritten, 1},
+                   {FenceEvent::kWaitToRead, 1}};
   ASSERT_EQ(device.fences.size(), std::size(kExpected));
   for (u32 i = 0; i < std::size(kExpected); ++i) {
     EXPECT_EQ(device.fences[i].kind, kExpected[i].kind) << i;

@@ -61,10 +61,10 @@ TEST_F(EncodeCommandSubmitterTest, OthersWaitForWhatATaskUses) {
   ASSERT_EQ(submitter.Begin(&device), kResultOk);
   ASSERT_EQ(submitter.Submit(&device, {.words = words, .addresses = addresses}), kResultOk);
   const std::pair<FenceEvent::Kind, VideoResource*> expected[] = {
-      {FenceEvent::kWaitFirst, read},
-      {FenceEvent::kWaitSecond, written},
-      {FenceEvent::kSignalSecond, read},
-      {FenceEvent::kSignalFirst, written}};
+      {FenceEvent::kWaitToRead, read},
+      {FenceEvent::kWaitToWrite, written},
+      {FenceEvent::kRead, read},
+      {FenceEvent::kWritten, written}};
   ASSERT_EQ(device.fences.size(), std::size(expected));
   for (u32 i = 0; i < std::size(expected); ++i) {
     EXPECT_EQ(device.fences[i].kind, expected[i].first);

@@ -71,14 +71,14 @@ TEST_F(ResourceUseTest, ACopyWaitsForOthersAndTheyForIt) {
         EXPECT_EQ(entry.read, entry.resource == theirs);
       }
       ASSERT_EQ(device.fences.size(), 2u);
-      EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitFirst);
+      EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToRead);
       EXPECT_EQ(device.fences[0].resource, theirs);
-      EXPECT_EQ(device.fences[1].kind, FenceEvent::kWaitSecond);
+      EXPECT_EQ(device.fences[1].kind, FenceEvent::kWaitToWrite);
       EXPECT_EQ(device.fences[1].resource, own);
     }
     ASSERT_EQ(device.fences.size(), 4u);
-    EXPECT_EQ(device.fences[2].kind, FenceEvent::kSignalSecond);
-    EXPECT_EQ(device.fences[3].kind, FenceEvent::kSignalFirst);
+    EXPECT_EQ(device.fences[2].kind, FenceEvent::kRead);
+    EXPECT_EQ(device.fences[3].kind, FenceEvent::kWritten);
     EXPECT_FALSE(context->isProtected);
     EXPECT_EQ(access->openCount, 0);
   }

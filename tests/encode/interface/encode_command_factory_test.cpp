@@ -138,8 +138,8 @@ TEST_F(EncodeCommandTest, APictureIsSevenPackets) {
   EXPECT_EQ(words[5 * kPacketWords + 5], 1000u);
 
   ASSERT_EQ(device.fences.size(), 2u);  // around the work that reads the input
-  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitFirst);
-  EXPECT_EQ(device.fences[1].kind, FenceEvent::kSignalSecond);
+  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToRead);
+  EXPECT_EQ(device.fences[1].kind, FenceEvent::kRead);
   EXPECT_LT(device.fences[0].submissionCount, device.fences[1].submissionCount);
 }
 

@@ -188,6 +188,20 @@ TEST(EncoderHosts, ApplicationsHearOfAPictureWhenItsOutputIsThere) {
   }
 }
 
+// The engine works only while somebody waits for it.
+TEST(EncoderHosts, SynchronisationObjectsAnnounceEachPicture) {
+  for (const Interface& interface : {kHevc, kH264}) {
+    SCOPED_TRACE(interface.type);
+    Application application(interface, true);
+    ASSERT_TRUE(application.Start(true));
+    for (u32 count = 1; count <= 5; ++count) {
+      const u32 id = application.Submit();
+      ASSERT_TRUE(application.WaitUntilDone(count, 10'000));
+      EXPECT_EQ(application.ReadPicture(), id);
+    }
+  }
+}
+
 TEST(EncoderHosts, SessionsCanBeClosedAtAnyMoment) {
   std::mt19937 random(15);
   const auto below = [&](u32 limit) { return u32(random() % limit); };

@@ -157,7 +157,7 @@ TEST_F(ExternalEncoderTest, ASubmissionNamesItsDataAndResources) {
   EXPECT_EQ(lowWords, (std::vector<u32>{6, 12, 16, 25}));
   ASSERT_EQ(device.fences.size(), 2u);  // the output's
   EXPECT_EQ(device.fences[0].resource, resources[1]);
-  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitSecond);
+  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToWrite);
 }
 
 TEST_F(ExternalEncoderTest, APlainBufferMayBeginAnywhere) {
