@@ -161,9 +161,12 @@ void EncoderBounds::CheckPicture(const Form& form, const Picture& picture,
                                             " x " + std::to_string(size.height) +
                                             ", where its surface has " + std::to_string(room));
   };
+  // Sessions count whole blocks, and pictures of 1080 rows are usual in those of 1088.
+  constexpr u32 kBlock = 16;
   const u64 luma = getAddress(picture.luma);
-  const u32 chromaRows = (size.height + 1) / 2;
-  check("luma", luma, 0, size.height);
+  const u32 rows = size.height - std::min(size.height - 1, kBlock - 1);
+  const u32 chromaRows = (rows + 1) / 2;
+  check("luma", luma, 0, rows);
   if (picture.chroma == kNo) {
     check("chroma", luma, payload[picture.chromaOffset], chromaRows);
   } else if (getAddress(picture.chroma) != 0) {

@@ -276,7 +276,8 @@ MemoryBounds::Target MemoryBounds::ReadTarget(u32 number) const {
   return target;
 }
 
-// The vertex program takes the corners from its first four constants.
+// The vertex program takes the corners from its first four constants, or two from each of the first
+// two. Those from the top left go to the right or, in pairs, down.
 bool MemoryBounds::ReadQuad(Reach* reach) {
   constexpr u32 kCorners = 4, kFloats = 4;
   const auto constants = std::ranges::find(buffers_, Buffer::kConstants, &Buffer::kind);
@@ -285,6 +286,9 @@ bool MemoryBounds::ReadQuad(Reach* reach) {
       constants != buffers_.end() ? memory_.AtPlace(constants->address, sizeof(corners)) : nullptr;
   if (source == nullptr) return false;
   std::memcpy(corners, source, sizeof(corners));
+  const bool areInPairs = corners[0][1] != corners[1][1];
+  if (areInPairs) std::memcpy(corners[2], corners[1], sizeof(corners[2]));
+  if (areInPairs) std::copy_n(&corners[0][2], 2, corners[3]);
   *reach = {corners[0][0], corners[0][1], corners[0][0], corners[0][1]};
   for (const auto& corner : corners) {
     *reach = {std::min(reach->left, corner[0]), std::min(reach->top, corner[1]),
