@@ -38,6 +38,16 @@ u32 Finish(HostRequestStatus* output, Result result) {
   return kDone;
 }
 
+// The host's own work runs in the main engine's queue, right after it has asked.
+u32 LeaveToHost(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull) {
+  DeviceContext& context = *device->GetWriter(kEngineMain)->context;
+  context.WaitToRead(fromOrNull);
+  context.WaitToWrite(to);
+  context.NoteRead(fromOrNull);
+  context.NoteWritten(to);
+  return kLeftToHost;
+}
+
 // The copy of a picture from one host resource to another, step by step.
 struct HostBlt {
   VideoDevice* device;
@@ -63,6 +73,8 @@ struct HostBlt {
     }
     return kResultOk;
   }
+
+  u32 Leave() const { return LeaveToHost(device, to, from); }
 
   bool IsScaledRgb() const {
     const bool isScaled = toRect.right - toRect.left != fromRect.right - fromRect.left ||
@@ -115,7 +127,8 @@ u32 ColorFillResource(VideoDevice* device, const HostFillArguments* request,
       device != nullptr
           ? GetResourceFromHandles(device, request->hostResource, request->subResource)
           : nullptr;
-  if (resource == nullptr || !resource->ownLayout) return kLeftToHost;
+  if (resource == nullptr) return kLeftToHost;
+  if (!resource->ownLayout) return LeaveToHost(device, resource, nullptr);
   resource->NotifyAccess(device, kAccessWrite);
   const FloatRect rect = ToFloatRect(request->rect);
   const OrderedCopy order(device, resource, nullptr);
@@ -126,17 +139,16 @@ u32 BltVideoResources(VideoDevice* device, const HostBltArguments* request,
                       HostRequestStatus* output) {
   const HostBlt blt = {device, request->to, request->from, ToFloatRect(request->toRect),
                        ToFloatRect(request->fromRect)};
-  if (device == nullptr || blt.to == nullptr || blt.from == nullptr || device->IsExclusive()) {
-    return kLeftToHost;
-  }
+  if (device == nullptr || blt.to == nullptr || blt.from == nullptr) return kLeftToHost;
+  if (device->IsExclusive()) return blt.Leave();
   if (blt.from->ownLayout || blt.to->ownLayout) {
-    return blt.SetupPlanes() == kResultOk ? Finish(output, blt.Run({})) : kLeftToHost;
+    return blt.SetupPlanes() == kResultOk ? Finish(output, blt.Run({})) : blt.Leave();
   }
 
   if (blt.IsScaledRgb()) {
     if (blt.Scale()) return Finish(output, kResultOk);
   } else if (blt.IsFromAnotherEngine() && !blt.IsAskedAgain()) {
-    return blt.CopyInOrder() ? Finish(output, kResultOk) : kLeftToHost;
+    return blt.CopyInOrder() ? Finish(output, kResultOk) : blt.Leave();
   }
 
   if (blt.from->IsYuvFormat() && blt.to->IsRgbFormat()) {
@@ -147,12 +159,12 @@ u32 BltVideoResources(VideoDevice* device, const HostBltArguments* request,
       blt.from->format == ResourceFormat::XRGB8888 || blt.from->format == ResourceFormat::ARGB8888;
   constexpr u32 kHostMatrix = 4;
   if (!isFromRgb || !blt.to->IsNv12Family() || request->colorMatrix == kHostMatrix) {
-    return kLeftToHost;
+    return blt.Leave();
   }
-  if (blt.SetupPlanes() != kResultOk) return kLeftToHost;
+  if (blt.SetupPlanes() != kResultOk) return blt.Leave();
   const ColorConversionMatrix matrix(device, ChooseMatrix(*blt.from, request->colorMatrix), nullptr,
                                      false, false);
-  return blt.Run({.matrix = &matrix}) == kResultOk ? Finish(output, kResultOk) : kLeftToHost;
+  return blt.Run({.matrix = &matrix}) == kResultOk ? Finish(output, kResultOk) : blt.Leave();
 }
 
 u32 SupportsVideoSurfaceFormat(DeviceShell* shell, u32 format, u32 usage) {

@@ -62,5 +62,32 @@ TEST(EngineOrder, EachCopyShowsItsPicture) {
   }
 }
 
+// The library is only asked whether it makes them.
+TEST(EngineOrder, TheHostsOwnCopiesStayBetweenPictures) {
+  constexpr i32 kWidth = Dx9Player::kWidth, kHeight = Dx9Player::kHeight;
+  constexpr u8 kShade = 77;
+  Decoding9 decoding;
+  Dx9Host& host = decoding.host;
+  Dx9Player& player = *decoding.player;
+  ASSERT_TRUE(player.Open());
+  const auto make = [&] { return host.CreateResource(MakeFourCc("NV12"), kWidth, kHeight, 0); };
+  const u32 caption = make(), copy = make();
+  *host.GetPixels(caption) = kShade;
+  const auto blt = [&](u32 to, u32 from) {
+    const HostBltRequest request = {.fromRect = {0, 0, kWidth, kHeight},
+                                    .toRect = {0, 0, kWidth, kHeight},
+                                    .fromResource = from,
+                                    .toResource = to};
+    EXPECT_EQ(host.callbacks.blt(Dx9Host::kDeviceHandle, &request), 1u);
+  };
+  ASSERT_TRUE(player.Play(0));
+  blt(player.target, caption);
+  EXPECT_EQ(player.GetShade(), kShade);
+  blt(copy, player.target);
+  ASSERT_TRUE(player.Play(1));
+  EXPECT_NE(player.GetShade(), kShade);
+  EXPECT_EQ(*host.GetPixels(copy), kShade);
+}
+
 }  // namespace
 }  // namespace roz
