@@ -1,6 +1,6 @@
 #include "standin/address_patches.h"
 
-#include "standin/gpu.h"
+#include "standin/complaints.h"
 
 namespace roz {
 namespace {
@@ -53,7 +53,9 @@ MovedWords MoveAllocations(GpuMemory& memory, std::span<const u32> words,
   for (const AddressPatch& patch : patches) {
     if (isMark(patch)) continue;
     const u32 word = patch.lowWord;
-    if (word >= words.size() || moved.words[word] == words[word]) ++FakeGpu::misplacedPatches;
+    if (word >= words.size() || moved.words[word] == words[word]) {
+      Complain("a patch entry names a word that holds no address");
+    }
   }
   return moved;
 }

@@ -31,8 +31,8 @@ struct MovedWords {
   u32 wordsBefore = 0;  // in the same command buffer
 };
 
-// Moves every allocation that the words name. A patch that names a word without such an address
-// counts as FakeGpu::misplacedPatches.
+// Moves every allocation that the words name. Complains of a patch that names a word
+// without such an address.
 MovedWords MoveAllocations(GpuMemory&, std::span<const u32> words, std::span<const AddressPatch>);
 
 }  // namespace roz

@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "standin/complaints.h"
+
 namespace roz {
 namespace {
 
 constexpr u32 kLongestQueue = 16;  // so many pieces an engine may be behind
-
-std::mutex complaintsMutex;
-std::string complaints;
 
 std::recursive_mutex liveMutex;
 std::vector<EngineQueues*> live;
@@ -30,16 +29,6 @@ EngineQueues::~EngineQueues() {
 void EngineQueues::LetAllGoOn() {
   const std::lock_guard lock(liveMutex);
   for (EngineQueues* const queues : live) queues->GoOn();
-}
-
-void EngineQueues::Complain(const std::string& complaint) {
-  const std::lock_guard lock(complaintsMutex);
-  complaints += complaint + "\n";
-}
-
-std::string EngineQueues::TakeComplaints() {
-  const std::lock_guard lock(complaintsMutex);
-  return std::exchange(complaints, {});
 }
 
 bool EngineQueues::Item::Uses(u32 allocation) const {

@@ -4,7 +4,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <string>
 #include <vector>
 
 #include "platform/types.h"
@@ -58,10 +57,6 @@ class EngineQueues {
   void Forget(u32 allocation);  // it goes: all commands that use it must have been sent
   static void LetAllGoOn();     // all engines of the process, as far as they can
 
-  // What no host could go on with, of all hosts of the process; the test that caused it fails.
-  // Queues that wait for each other for ever are among it; then one of them just goes on.
-  static std::string TakeComplaints();
-
  private:
   struct Item {
     enum Kind { kWork, kSignalFence, kWaitFence, kSignalValue } kind = kWork;
@@ -75,13 +70,12 @@ class EngineQueues {
   };
   using Queue = std::deque<Item>;
 
-  static void Complain(const std::string&);
-
   void Push(u32 context, Item);
   void SendAll();
   void GoOn();
   void RunThrough(u32 context, u64 number);
-  // Runs the first item of the queue, or of one that it waits for. False: they wait in a circle.
+  // Runs the first item of the queue, or of one that it waits for. False: they wait in a circle,
+  // for ever; after a complaint one of them just goes on.
   bool Step(u32 context, std::vector<u32>* waiting);
   bool StepOthers(const Item& blocked, std::vector<u32>* waiting);
   bool IsBlockedBy(const Item& blocked, const Item& other) const;

@@ -1,5 +1,6 @@
 #include "standin/gpu.h"
 #include "platform/rounding.h"
+#include "standin/complaints.h"
 
 #include <algorithm>
 #include <cstring>
@@ -60,7 +61,9 @@ bool Compare(u32 function, u32 value, u32 reference) {
 
 void FakeGpu::CheckPatch(std::span<const u32> words, u64 word, u32 value) {
   value &= ~3u;
-  if (word >= words.size() || (words[word] & value) != value) ++misplacedPatches;
+  if (word >= words.size() || (words[word] & value) != value) {
+    Complain("a patch entry names a word that holds no address");
+  }
 }
 
 void FakeGpu::SetHandler(u32 engineKind, Handler handler) {
@@ -87,7 +90,7 @@ void FakeGpu::Run(u32 engineKind, std::span<const u32> words, u32 wordsBefore) {
       const bool isReady = std::ranges::all_of(kStateOfDispatches,
                                                [this](u32 reg) { return programRegisters_[reg]; });
       if (opcode == kDispatch && !isReady) {
-        ++refusedDispatches;
+        Complain("a dispatch comes without the state of compute work");
         return;
       }
       bounds_.Check(opcode, words.first(size));
@@ -103,7 +106,7 @@ void FakeGpu::Run(u32 engineKind, const MovedWords& moved) {
   memory_.SetRunning(&moved.memory);
   Run(engineKind, std::span(moved.words), moved.wordsBefore);
   memory_.SetRunning(nullptr);
-  misplacedPatches += badAddressCount - before;
+  if (badAddressCount != before) Complain("commands use an address without a patch entry");
 }
 
 u32 FakeGpu::RunPacket(u32 opcode, std::span<const u32> packet) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <bitset>
 #include <functional>
 #include <map>
@@ -36,14 +35,8 @@ class FakeGpu {
   std::map<u32, u32> packetCounts;  // by opcode, skipped ones too
   u32 badAddressCount = 0;          // accesses outside every allocation
 
-  // Dispatches, on all GPUs of the process, whose commands did not begin with the state of compute
-  // work: where a program starts and which units may run it. No GPU runs them, nor what follows.
-  static inline std::atomic<u32> refusedDispatches = 0;
-  // Patch entries that name a word which doesn't hold the address, and addresses without an entry:
-  // a host that moves memory would destroy other commands, or let them write anywhere.
-  static inline std::atomic<u32> misplacedPatches = 0;
-  // Counts a patch entry whose word is not among these, or holds another value. Some packets have
-  // other fields beside an address.
+  // Complains of a patch entry whose word is not among these, or holds another value: a host that
+  // moves memory would destroy other commands. Some packets have other fields beside an address.
   static void CheckPatch(std::span<const u32> words, u64 word, u32 value);
 
  private:

@@ -13,7 +13,7 @@ struct Gpu;
 
 // Compares what the commands of the main engine say of memory with the memory that is there:
 // images, buffers and colour targets with their allocations, and the reach of draws and dispatches
-// with what they write. Whatever goes beyond is an overrun.
+// with what they write. Complains of whatever goes beyond.
 class MemoryBounds {
  public:
   MemoryBounds(GpuMemory&, GpuVariant);

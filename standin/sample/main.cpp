@@ -6,8 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "standin/engine_queues.h"
-#include "standin/overruns.h"
+#include "standin/complaints.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
 
@@ -36,14 +35,9 @@ bool RunRoad(const Road& road, const char* path) {
   const bool isOk = road.run(library);
   dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
-  const u32 refusals =
-      FakeGpu::refusedDispatches.exchange(0) + FakeGpu::misplacedPatches.exchange(0);
-  if (refusals != 0) std::printf("  no GPU would have run %u of the commands\n", refusals);
-  const std::vector<std::string> overruns = TakeOverruns();
-  for (const std::string& overrun : overruns) std::printf("  %s\n", overrun.c_str());
-  const std::string complaints = EngineQueues::TakeComplaints();
-  std::printf("%s", complaints.c_str());
-  return isOk && stillThere == nullptr && refusals == 0 && complaints.empty() && overruns.empty();
+  const std::vector<std::string> complaints = TakeComplaints();
+  for (const std::string& complaint : complaints) std::printf("  %s\n", complaint.c_str());
+  return isOk && stillThere == nullptr && complaints.empty();
 }
 
 }  // namespace

@@ -6,10 +6,10 @@
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
 #include "platform/host/d3d11_video_ddi.h"
+#include "standin/complaints.h"
 #include "standin/dx11_host.h"
 #include "standin/dx9_host.h"
 #include "standin/machine.h"
-#include "standin/overruns.h"
 
 // Rectangles of applications may be larger than the pictures that they are
 // about. The stand-in GPU sees whether anything is read or written beyond them.
@@ -112,7 +112,7 @@ TEST_P(OnEveryGpu, DrawsNothingBeyondPicturesOfDirect3D9) {
           EXPECT_EQ(host.Call(kBlt, &blt), 0);
           EXPECT_EQ(host.Call(kEnd, &end), 0);
           host.engines.FinishAll();
-          for (const std::string& overrun : TakeOverruns()) ADD_FAILURE() << overrun;
+          for (const std::string& complaint : TakeComplaints()) ADD_FAILURE() << complaint;
         }
       }
       host.Call(kDestroy, create.processor);
@@ -139,7 +139,7 @@ TEST_P(OnEveryGpu, CopiesAndFillsNothingBeyondPicturesOfTheHost) {
         std::copy_n(&request.to.left, 4, blt.toRect);
         host.library.blt(host.device, &blt, &status);
         host.engines.FinishAll();
-        for (const std::string& overrun : TakeOverruns()) ADD_FAILURE() << overrun;
+        for (const std::string& complaint : TakeComplaints()) ADD_FAILURE() << complaint;
         host.DestroyResource(from);
       }
     }
@@ -164,7 +164,7 @@ TEST_P(OnEveryGpu, ShowsOverlaysPartlyBesideTheScreen) {
       const D3DDDIARG_DESTROYOVERLAY destroy = {create.overlay};
       EXPECT_EQ(host.Call(kDestroy, &destroy), 0);
       host.engines.FinishAll();
-      for (const std::string& overrun : TakeOverruns()) ADD_FAILURE() << overrun;
+      for (const std::string& complaint : TakeComplaints()) ADD_FAILURE() << complaint;
     }
   }
 }
@@ -209,7 +209,7 @@ TEST_P(OnEveryGpu, DrawsNothingBeyondPicturesOfDirect3D11) {
                                             {.isEnabled = 1, .input = &input}};
             EXPECT_EQ(host.CallVideo(47, &processor, &output, 0u, count, streams), 0);
             host.engines.FinishAll();
-            for (const std::string& overrun : TakeOverruns()) ADD_FAILURE() << overrun;
+            for (const std::string& complaint : TakeComplaints()) ADD_FAILURE() << complaint;
           }
         }
       }

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "standin/complaints.h"
+
 namespace roz {
 namespace {
 
@@ -88,7 +90,7 @@ TEST(MovedMemory, IsFoundThroughPatchesOnly) {
       }
       gpu.Run(kEngineMain, MoveAllocations(memory, words, patches));
       ASSERT_EQ(*memory.At(target), test.mistakes == 0 ? 7 : 0);
-      ASSERT_EQ(FakeGpu::misplacedPatches.exchange(0), test.mistakes);
+      ASSERT_EQ(TakeComplaints().size(), test.mistakes);
     }
   }
 }

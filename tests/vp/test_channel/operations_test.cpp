@@ -13,8 +13,8 @@
 #include "shader/engine/shader_engine.h"
 #include "shader/engine/shader_engine_family.h"
 #include "shader/engine/shader_records.h"
+#include "standin/complaints.h"
 #include "standin/draw_scene.h"
-#include "standin/overruns.h"
 #include "tests/vp/kernels/pictures.h"
 #include "tests/vp/observed_device.h"
 #include "tests/vp/test_channel/written_blocks.h"
@@ -157,7 +157,7 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
         scene.Perform(row.id, surfaces, words);
         surface = before;
       }
-      TakeOverruns();  // work items where a picture has fewer elements than its source
+      TakeComplaints();  // work items where a picture has fewer elements than its source
     }
   }
 }
