@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "capability/featurestate/feature_state.h"
 #include "core/device/device_shell.h"
@@ -64,6 +65,7 @@ Result CameraMotionAnalyzer::ReadBlockResults(VideoDevice* device, VideoResource
     return kResultFailed;
   }
 
+  const PerfTimer timer;
   const auto* const records = reinterpret_cast<const BlockMatchRecord*>(plane.cpuAddress);
   const f32 width = f32(level.width), height = f32(level.height);
   for (u32 i = 0; i < level.blockCount; ++i) {
@@ -90,6 +92,8 @@ Result CameraMotionAnalyzer::ReadBlockResults(VideoDevice* device, VideoResource
     }
   }
   results->Unlock(device);
+  constexpr i64 kSlow = 1000;  // microseconds
+  if (tuning_.timesReadBack > 0 && timer.Stop() > kSlow) ROZ_LOG(kLogMotion);
   return kResultOk;
 }
 
@@ -193,7 +197,13 @@ Result CameraMotionAnalyzer::Run(VideoDevice* device, const Frame& frame,
     first += level.blockCount;
   }
   width_ = full.width;
+  if (tuning_.collectsCosts > 0) tuning_.costs = &costs_;
   Analyze(device, frame, params);
+  constexpr u32 kCostFrames = 500;
+  if (tuning_.costs != nullptr && ++costFrames_ == kCostFrames) {
+    lastCosts_ = std::exchange(costs_, {});
+    costFrames_ = 0;
+  }
   return kResultOk;
 }
 

@@ -50,6 +50,9 @@ class CameraMotionAnalyzer : public RootObject {
 
   void Release();  // forgets everything
 
+  // Of the last 500 frames, where a tuning tool has them collected.
+  const MotionCosts& GetCosts() const { return lastCosts_; }
+
  protected:
   struct ReadOptions {
     bool compressesCosts = false, capsConfidence = false;
@@ -82,6 +85,8 @@ class CameraMotionAnalyzer : public RootObject {
   void FitLevelModel(u32 width);
 
   size_t blockCapacity_ = 0;
+  MotionCosts costs_, lastCosts_;
+  u32 costFrames_ = 0;
 };
 
 }  // namespace roz

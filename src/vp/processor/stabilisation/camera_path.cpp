@@ -239,6 +239,7 @@ CameraPath::Fit CameraPath::FitPathSegment(const MotionTuning& tuning, u32 model
     if (weights[i] != 0) moments.Add(f32(i), path[i], weights[i]);
   }
 
+  const PerfTimer timer;
   const u32 degree = TruncateTo<u32>(tuning.pathDegree);
   const f32 kept = tuning.pathKeepFraction * moments.s[0];
   Polynomial curve;
@@ -259,8 +260,12 @@ CameraPath::Fit CameraPath::FitPathSegment(const MotionTuning& tuning, u32 model
       moments.Add(f32(worstFrame), path[worstFrame], -weights[worstFrame]);
       weights[worstFrame] = 0;
     }
+    ++passes;
   } while (worst > tuning.pathOutlierLimit && kept < before &&
-           ++passes < TruncateTo<u32>(tuning.maxPathPasses));
+           passes < TruncateTo<u32>(tuning.maxPathPasses));
+  if (tuning.costs != nullptr) {
+    tuning.costs->pathFits.Add(timer, u64(window.end - window.start) * passes);
+  }
   return {curve.At(f32(position)), path[position]};
 }
 

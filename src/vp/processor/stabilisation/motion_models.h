@@ -77,6 +77,7 @@ bool RejectOutliers(std::span<MotionBlock>, const SimilarityModel&, u32 labelMas
 template <typename Fit>
 MotionModelResult RefitModel(std::span<MotionBlock> blocks, u32 labelMask, u32 width,
                              const MotionTuning& tuning, f32* totalWeight, const Fit& fit) {
+  const PerfTimer timer;
   MotionModelResult result;
   ModelSums sums = AccumulateModelSums(blocks, labelMask);
   *totalWeight += sums.w;
@@ -89,7 +90,9 @@ MotionModelResult RefitModel(std::span<MotionBlock> blocks, u32 labelMask, u32 w
     result.count = sums.strongCount;
     result.isSupported = sums.w > f32(blocks.size()) * tuning.minSupport;
     result.isUnstable = RejectOutliers(blocks, model, labelMask, width, tuning, &sums);
-  } while (result.isUnstable && result.isSupported && ++passes < mostPasses);
+    ++passes;
+  } while (result.isUnstable && result.isSupported && passes < mostPasses);
+  if (tuning.costs != nullptr) tuning.costs->refits.Add(timer, u64(blocks.size()) * passes);
   if (result.isUnstable) return result;
   result.values[0] = model.scale - 1;
   result.values[1] = model.angle;

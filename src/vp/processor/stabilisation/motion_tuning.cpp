@@ -52,7 +52,9 @@ constexpr Row kRows[] = {{ROZ_TWEAK("MotionMinCostRange"), &MotionTuning::minCos
                          {ROZ_TWEAK("ShakeGain"), &MotionTuning::shakeGain},
                          {ROZ_TWEAK("ShakeScoreLow"), &MotionTuning::shakeScoreLow},
                          {ROZ_TWEAK("ShakeScoreHigh"), &MotionTuning::shakeScoreHigh},
-                         {ROZ_TWEAK("SearchVoteRadius"), &MotionTuning::voteRadius}};
+                         {ROZ_TWEAK("SearchVoteRadius"), &MotionTuning::voteRadius},
+                         {ROZ_TWEAK("MotionTimesReadBack"), &MotionTuning::timesReadBack},
+                         {ROZ_TWEAK("MotionCollectsCosts"), &MotionTuning::collectsCosts}};
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include "core/forward.h"
 #include "platform/types.h"
+#include "vp/processor/stabilisation/motion_costs.h"
 
 namespace roz {
 
@@ -46,6 +47,11 @@ struct MotionTuning {
   f32 detectsShake = 0;  // the user's choice is the standard
   f32 shakeSmoothing = 0.1f, shakeGain = 0.5f, shakeScoreLow = 1, shakeScoreHigh = 12;
   f32 voteRadius = 2;
+
+  // For whoever wants to know how long it takes.
+  f32 timesReadBack = 0;  // slow ones are logged
+  f32 collectsCosts = 0;
+  MotionCosts* costs = nullptr;  // to be added to
 
   void Load(const VideoDevice&, u32 mode);  // of stabilisation
 };

@@ -5,6 +5,7 @@
 
 #include "core/resource/resource_create_desc.h"
 #include "standin/fake_device.h"
+#include "tests/vp/processor/stabilisation/published_tweaks.h"
 #include "vp/processor/stabilisation/histogram_analyzer.h"
 
 namespace roz {
@@ -148,6 +149,20 @@ TEST_F(Analyzer, FollowsTheHistogram) {
               0.0001f);
   device.locksAreBusy = true;
   EXPECT_EQ(Run(), kResultOk) << "nothing is known, and nobody waits";
+}
+
+TEST_F(Analyzer, TellsWhatItCosts) {
+  constexpr u32 kFrames = 500;
+  PublishedTweaks tweaks(*device.shell);
+  tweaks.Publish("MotionCollectsCosts", 1);
+  level.blockCount = 100;
+  Write(8, 0);
+  for (u32 i = 0; i < kFrames; ++i) {
+    EXPECT_EQ(analyzer.GetCosts().refits.work, 0u);
+    ASSERT_EQ(Run(), kResultOk);
+  }
+  EXPECT_GE(analyzer.GetCosts().refits.work, kFrames * level.blockCount);
+  EXPECT_GT(analyzer.GetCosts().pathFits.work, kFrames);
 }
 
 TEST_F(Analyzer, LooksWhereThePictureWent) {
