@@ -1,5 +1,7 @@
 #include "addressing/tiling/tile_mode.h"
 
+#include <iterator>
+
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_mode_addressing.h"
