@@ -150,7 +150,9 @@ class ComputeSession : public ApplicationSession {
 
   bool Launch() {
     u32 event = 0;
-    const u32 global[3] = {Change("global size", kWidth), Change("global size", kHeight), 1};
+    constexpr u32 kMostItems = 0x10000;  // that a GPU ends with before it is reset
+    const u32 global[3] = {Change("global size", kWidth) % kMostItems,
+                           Change("global size", kHeight) % kMostItems, 1};
     const u32 local[3] = {Change("local size", 8), Change("local size", 8), 1};
     Call(0x90004, {objects_[kKernel], 0, 4, u32(&objects_[kBuffer])});
     Call(0x90004, {objects_[kKernel], 1, 4, u32(&objects_[kImage])});

@@ -17,6 +17,7 @@
 #include "encode/xep/property/legacy_hevc_properties.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
+#include "platform/rounding.h"
 #include "standin/fake_device.h"
 #include "standin/xep_encoder_block.h"
 
@@ -280,7 +281,9 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
     ASSERT_EQ(encoder.Set(input, ValueType::Resource, 0), kEncodeOk);
 
     VideoResource* const whole = encoder.picture;
-    encoder.device.CreateDefaultResource(&encoder.picture, c.width, c.height, ResourceFormat::NV12);
+    encoder.device.CreateDefaultResource(&encoder.picture, c.width, RoundUp(c.height, 16),
+                                         ResourceFormat::NV12);
+    encoder.picture->height = c.height;  // memory has whole macroblocks
     for (u32 plane = 0; plane < 2; ++plane) GetFramePlane(encoder.picture, plane)->swizzleMode = 0;
     ASSERT_EQ(encoder.Set(c.property, ValueType::Resource, 0), kEncodeOk);
     const size_t before = encoder.device.submissions.size();

@@ -30,7 +30,7 @@ struct LegacyHevcEncoderTest : testing::Test {
     device.AddWriter(kEngineHevcEncode0);
     block.isLegacy = true;
     device.gpu.SetHandler(kEngineHevcEncode0, std::ref(block));
-    device.CreateDefaultResource(&picture, 256, 128, ResourceFormat::NV12);
+    device.CreateDefaultResource(&picture, 256, 144, ResourceFormat::NV12);
     EXPECT_EQ(CreateLegacyHevcBuffer(&device, 0x20000, 2, 0, &context), kResultOk);
     EXPECT_EQ(channel.Init(&device, 0), kResultOk);
     EXPECT_EQ(session.Initialize(), kResultOk);
