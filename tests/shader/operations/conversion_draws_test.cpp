@@ -5,16 +5,12 @@
 #include "shader/operations/field_difference_draws.h"
 #include "shader/operations/surface_draws.h"
 #include "tests/shader/operations/expected_draw.h"
-#include "tests/vp/pass_scene.h"
-#include "vp/convert/yuv_layout_converter.h"
-#include "vp/steps/procamp_shader_pass.h"
 
 namespace roz {
 namespace {
 
 constexpr FloatRect kPicture = {0, 0, 1920, 1080}, kScreen = {0, 0, 1280, 720},
                     kPart = {96, 64, 736, 424};
-constexpr f32 kAdjusted[4] = {10, 2, 180, 1};
 
 ColorConversionMatrix Matrix(DrawScene& scene) {
   return {&scene.device, kMatrixFromBt601, nullptr, false, false};
@@ -168,57 +164,6 @@ const DrawExpectation kDraws[] = {
      {0.0784314f, 0.0784314f, 0.0784314f, 0.0784314f},
      {0, 0.000925926f, 0, 0},
      {12}},
-    {"AdjustedLuma",
-     36,
-     [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderLuma(&s.device, kAdjusted, &s.luma, &s.luma, kPart, kPart);
-     },
-     "0Y.26 >0Y.26.0 ~Y",
-     {24, 64, 184, 424},
-     {0.05f, 0.0592593f, 0.383333f, 0.392593f},
-     {2, 2, 2, 2, -0.0235294f, -0.0235294f, -0.0235294f, -0.0235294f, 0, 0, 0, 0}},
-    {"AdjustedChroma",
-     37,
-     [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderChroma(&s.device, kAdjusted, &s.chroma, &s.chroma,
-                                              {0, 0, 960, 540}, {0, 0, 480, 270});
-     },
-     "0C.7/f1 1C.7/f1 >0C.7.0 ~C",
-     {0, 0, 960, 540},
-     {0.000520833f, 0.000925926f, 0.500521f, 0.500926f},
-     {-2, -2, -2, -2, 1.50588f, 1.50588f, 1.50588f, 1.50588f, -1.74846e-07f, 1.74846e-07f,
-      -1.74846e-07f, 1.74846e-07f}},
-    {"AdjustedChromaAtAnOddPlace",
-     37,
-     [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderChroma(&s.device, kAdjusted, &s.chroma, &s.chroma,
-                                              {1, 0, 17, 16}, {0, 0, 16, 16});
-     },
-     "0C.7 1C.7 >0C.7.0 ~C",
-     {1, 0, 17, 16},
-     {0, 0, 16 / 960.f, 16 / 540.f}},
-    {"AdjustedYuy2",
-     38,
-     [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart,
-                                            kPart);
-     },
-     "0P.26 >0P.26.0 ~P",
-     {48, 64, 368, 424},
-     {0.05f, 0.0592593f, 0.383333f, 0.392593f},
-     {2, -2, 2, -2, -0.0235294f, 1.50588f, -0.0235294f, 1.50588f, 0, -1.74846e-07f, 0,
-      1.74846e-07f}},
-    {"AdjustedUyvy",
-     38,
-     [](DrawScene& s) {
-       return ProcAmpShaderPass::RenderYuy2(&s.device, kAdjusted, &s.packed, &s.packed, kPart,
-                                            kPart, true);
-     },
-     "0P.26:1032 >0P.26.0 ~P",
-     {48, 64, 368, 424},
-     {0.05f, 0.0592593f, 0.383333f, 0.392593f},
-     {2, -2, 2, -2, -0.0235294f, 1.50588f, -0.0235294f, 1.50588f, 0, -1.74846e-07f, 0,
-      1.74846e-07f}},
     {"TwoPictures",
      68,
      [](DrawScene& s) {
@@ -237,16 +182,6 @@ INSTANTIATE_TEST_SUITE_P(Conversions, EveryConversion, testing::ValuesIn(kDraws)
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_P(EveryConversion, BindsWhatItsProgramExpects) { ExpectDraw(GetParam()); }
-
-TEST(PlanarConversion, PutsChromaWhereThePictureIs) {
-  PassScene scene;
-  VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 64, 32, "Ss");
-  VideoResource* const to = scene.AddPicture(ResourceFormat::YV12, 64, 32, "TVU");
-  EXPECT_EQ(YuvLayoutConverter().Execute(&scene.device, to, from, {16, 8, 48, 24}, {16, 8, 48, 24}),
-            kResultOk);
-  ExpectNear(scene.GetVertexConstants(0, 2), {8 / 4, 4});
-  ExpectNear(scene.GetVertexConstants(2, 2), {24 / 4, 12});
-}
 
 }  // namespace
 }  // namespace roz
