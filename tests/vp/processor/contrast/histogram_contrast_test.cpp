@@ -6,15 +6,15 @@
 #include <cstring>
 
 #include "core/resource/video_resource.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 
 namespace roz {
 namespace {
 
 struct HistogramContrast : testing::Test {
-  HistogramContrast() { scene.device.legacyFilterState = std::make_unique<ContrastCurveState>(); }
+  HistogramContrast() { scene.device.contrastCurveState = std::make_unique<ContrastCurveState>(); }
   ~HistogramContrast() override { filter.ReleaseResources(device); }
 
   Result Run(bool contrast, bool gamma, u32 width = 640) {
