@@ -239,9 +239,11 @@ KnvLaunch::KnvLaunch(KnvKernel* launched)
                 std::min<u32>(launched->constantBytes, sizeof(launched->constants))) {}
 
 bool KnvLaunch::IsLost() const {
-  bool isLost = false;
-  ForEachObject(*this, [&](const KnvMemObject* object, u32) { isLost |= object->IsLost(); });
-  return isLost;
+  const auto isLost = [](const KnvMemObject* orNull, const SurfaceBase* surface) {
+    return orNull != nullptr && !orNull->HasSurface(surface);
+  };
+  return std::ranges::any_of(images, [=](const auto& i) { return isLost(i.image, i.surface); }) ||
+         std::ranges::any_of(buffers, [=](const auto& i) { return isLost(i.buffer, i.surface); });
 }
 
 Result KnvRunNDRange(const KnvLaunch& launch) {

@@ -131,6 +131,12 @@ SurfaceBase* KnvMemObject::GetPlaneSurface(u32 plane) const {
   return plane < planeCount && !IsLost() ? GetFramePlane(backing, planes[plane].index) : nullptr;
 }
 
+bool KnvMemObject::HasSurface(const SurfaceBase* surface) const {
+  u32 plane = 0;
+  while (plane < std::size(planes) && GetFramePlane(backing, plane) != surface) ++plane;
+  return plane < std::size(planes) && !IsLost();
+}
+
 VideoResource* KnvMemObject::GetSharedResource() const {
   if (!IsShared()) return nullptr;
   return hostSide != nullptr ? hostSide.Get() : backing.Get();

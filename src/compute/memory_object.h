@@ -38,6 +38,7 @@ class KnvMemObject : public KnvObject {
   VideoResource* GetSharedResource() const;  // the host's, or null
 
   SurfaceBase* GetPlaneSurface(u32 plane) const;  // or null
+  bool HasSurface(const SurfaceBase*) const;      // still: pictures may get another layout
 
   // The plane becomes all that the object has.
   void TakePlane(const KnvPlaneDesc& plane);

@@ -238,6 +238,13 @@ TEST_F(KernelLaunch, BracketsItsUseOfSharedObjects) {
   hostSide.calls.clear();
   EXPECT_EQ(launch(), kKnvInvalidOperation);
   EXPECT_EQ(hostSide.calls, "begin end ");
+  device.commandSpaceIsFull = false;
+
+  // Another layout comes with other planes.
+  EXPECT_EQ(launch(), kKnvSuccess);
+  to.GetPlaneSet(kFrame)->planes[0].reset();
+  EXPECT_EQ(KnvEnqueueNDRangeKernel(kernel, queue, 2, nullptr, size, nullptr),
+            kKnvInvalidOperation);
   for (KnvMemObject* image : images) KnvReleaseObject(image);
 }
 

@@ -124,10 +124,12 @@ TEST_P(OnEveryGpu, CopiesAndFillsNothingBeyondPicturesOfTheHost) {
   Dx9Host host(mmdllInitUMDFuncs, variant);
   ASSERT_TRUE(host.CreateDevice());
   constexpr u32 kFormats[] = {kD3dX8R8G8B8, kNv12, MakeFourCc("YUY2"), MakeFourCc("YV12")};
-  for (const u32 toFormat : kFormats) {
-    const u32 to = host.CreateResource(toFormat, kWidth, kHeight, 0);
+  for (u32 i = 0; i < 2 * std::size(kFormats); ++i) {
+    const u32 toFormat = kFormats[i / 2], missing = i % 2;  // odd sizes leave no chroma at the end
+    const u32 to = host.CreateResource(toFormat, kWidth - missing, kHeight - missing, 0);
     for (const Request& request : kRequests) {
-      SCOPED_TRACE(testing::Message() << request.name << ", format " << toFormat);
+      SCOPED_TRACE(testing::Message()
+                   << request.name << ", format " << toFormat << ", missing " << missing);
       const HostFillArguments fill = {sizeof(fill), &request.target.left, to, 0, 0x808080};
       HostRequestStatus status = {};
       host.library.colorFill(host.device, &fill, &status);

@@ -209,6 +209,7 @@ SurfaceBase PlaneLayout::MakePlane(ElementFormat element, u32 width, u32 height,
   plane.format = element.format;
   plane.bytesPerElement = element.bytes;
   plane.pitch = element.bytes != 0 ? pitch / element.bytes : 0;
+  if (plane.pitch != 0) plane.width = std::min(width, plane.pitch);  // buffers count in bytes
   plane.tileModeIndex = allocation_.tileModeIndex;
   plane.swizzleMode = allocation_.swizzleMode;
   plane.tilingConfigWord = allocation_.tilingConfigWord;

@@ -15,6 +15,7 @@ namespace roz {
 
 bool HoldsPicture(const VideoResource& picture, u32 width, u32 height) {
   constexpr u32 kMacroblock = 16;
+  if (picture.format == ResourceFormat::YV12) return false;  // engines know no chroma in two planes
   return RoundUp(picture.width, kMacroblock) >= width &&
          RoundUp(picture.height, kMacroblock) >= height;
 }

@@ -254,12 +254,15 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
     u32 type, property;
     u32 width, height;
     bool isGood;
+    ResourceFormat format = ResourceFormat::NV12;
   };
+  constexpr ResourceFormat kYv12 = ResourceFormat::YV12;
   constexpr u32 kLegacyInput = LegacyHevcProperty::InputPicture;
   constexpr u32 kThirdSecond = AnalysisProperty::SecondPictureResource;
   for (const Case& c : {Case{kHevc, HevcProperty::InputPictureResource, 1920, 1080, true},
                         {kHevc, HevcProperty::InputPictureResource, 1920, 1072, false},
                         {kHevc, HevcProperty::TargetPicture, 64, 64, false},
+                        {kHevc, HevcProperty::TargetPicture, 1920, 1080, false, kYv12},
                         {kHevc, HevcProperty::SecondInput, 1904, 1088, false},
                         {kH264, H264Property::InputPictureResource, 16, 16, false},
                         {kH264, H264Property::TargetPicture, 4096, 2160, true},
@@ -282,7 +285,7 @@ TEST(PropertyCommandsTest, TheGpuGetsOnlyPicturesThatAreLargeEnough) {
 
     VideoResource* const whole = encoder.picture;
     encoder.device.CreateDefaultResource(&encoder.picture, c.width, RoundUp(c.height, 16),
-                                         ResourceFormat::NV12);
+                                         c.format);
     encoder.picture->height = c.height;  // memory has whole macroblocks
     for (u32 plane = 0; plane < 2; ++plane) GetFramePlane(encoder.picture, plane)->swizzleMode = 0;
     ASSERT_EQ(encoder.Set(c.property, ValueType::Resource, 0), kEncodeOk);
