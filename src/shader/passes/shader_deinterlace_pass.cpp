@@ -1,7 +1,6 @@
 #include "shader/passes/shader_deinterlace_pass.h"
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 #include <utility>
 
@@ -164,7 +163,7 @@ Result ShaderDeinterlacePass::Render(VideoDevice* device, const PassSurfaceSet& 
   const SurfaceBase* const measure = set.surfaces[row.measure];
   // Rows below the field are not to be seen, whatever the surface has there.
   const u32 height =
-      current != nullptr ? std::min(TruncateTo<u32>(std::ceil(rect.bottom)), current->height) : 0;
+      current != nullptr ? std::min(TruncateTo<u32>(rect.bottom), current->height) : 0;
   if (measure == nullptr || height == 0 || current->width == 0 || !(rect.top < rect.bottom)) {
     ROZ_LOG(kLogVideoProcess);
     return kResultFailed;
