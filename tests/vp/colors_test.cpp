@@ -183,7 +183,7 @@ const Conversion kConversions[] = {
      R16G16B16A16F,
      kSpaceLinear,
      {kMatrixFromBt709},
-     {kMatrixFromBt709Full, kMatrixToBt2020Full, kMatrixToBt709Unscaled}},
+     {kMatrixFromBt709Full, kMatrixFromBt2020Full, kMatrixToBt2020Full, kMatrixToBt709Unscaled}},
     {"HDR as HDR", P010, kHdr, P010, kHdr, {}, kThroughRgb},
     {"HDR as HD", P010, kHdr, NV12, kHd, {}, {kMatrixFromBt709, kMatrixToBt709}},
     {"HDR as video, named RGB", P010, kHdr, NV12, kRgb, {}, {kMatrixFromBt601, kMatrixToBt601}},
