@@ -12,9 +12,9 @@
 #include "shader/engine/shader_engine_family.h"
 #include "shader/operations/scaling_draws.h"
 #include "shader/operations/scaling_filter_weights.h"
+#include "shader/operations/surface_draws.h"
 #include "standin/fake_device.h"
 #include "tests/gpu/cost_counter.h"
-#include "vp/processor/passes/surface_draws.h"
 
 namespace roz {
 namespace {

@@ -172,9 +172,8 @@ void DecoderBlock::CheckBuffers(const Message& picture) const {
     const auto found = buffers.find(code);
     const u64 room = found != buffers.end() ? (memory_.*getRoom)(found->second) : bytes;
     if (bytes <= room) return;
-    NoteOverrun(OverrunArea::kMain, "the decoder's " + std::string(name) + " takes " +
-                                        std::to_string(bytes) + " bytes, where there are " +
-                                        std::to_string(room));
+    NoteOverrun("the decoder's " + std::string(name) + " takes " + std::to_string(bytes) +
+                " bytes, where there are " + std::to_string(room));
   };
   constexpr u64 kHistogramBytes = 256;
   check("histogram", kHistogram, kHistogramBytes, &GpuMemory::GetRoom);
@@ -194,8 +193,8 @@ void DecoderBlock::CheckReferences(u32 section, u32 bytes) const {
   const auto check = [&](u64 address, u64 needed) {
     const u64 room = memory_.GetRoom(address);
     if (needed <= room) return;
-    NoteOverrun(OverrunArea::kMain, "references of the decoder take " + std::to_string(needed) +
-                                        " bytes, where there are " + std::to_string(room));
+    NoteOverrun("references of the decoder take " + std::to_string(needed) +
+                " bytes, where there are " + std::to_string(room));
   };
   if (bytes != kOwnSurfaces) {
     const auto all = buffers.find(kReferences);

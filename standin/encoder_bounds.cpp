@@ -155,11 +155,9 @@ void EncoderBounds::CheckPicture(const Form& form, const Picture& picture,
     const u64 bytes = u64(rows - 1) * payload[picture.pitch] + size.width;
     const u64 room = memory_.GetPlaneRoom(address + offset);
     if (bytes <= room) return;
-    NoteOverrun(OverrunArea::kEncoders, "the encoder's " + std::string(picture.name) + " needs " +
-                                            std::to_string(bytes) + " bytes of " + plane +
-                                            " for a session of " + std::to_string(size.width) +
-                                            " x " + std::to_string(size.height) +
-                                            ", where its surface has " + std::to_string(room));
+    NoteOverrun("the encoder's " + std::string(picture.name) + " needs " + std::to_string(bytes) +
+                " bytes of " + plane + " for a session of " + std::to_string(size.width) + " x " +
+                std::to_string(size.height) + ", where its surface has " + std::to_string(room));
   };
   // Sessions count whole blocks, and pictures of 1080 rows are usual in those of 1088.
   constexpr u32 kBlock = 16;

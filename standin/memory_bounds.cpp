@@ -163,8 +163,7 @@ void MemoryBounds::BindTable(std::span<const u32> packet) {
   const u64 end = wordsBefore_ + (packet.data() - words_.data()), start = packet[2] / sizeof(u32);
   if (start >= end) return;  // an empty one
   if (start < wordsBefore_) {
-    return NoteOverrun(OverrunArea::kMain,
-                       "a table of descriptors lies outside the commands that name it");
+    return NoteOverrun("a table of descriptors lies outside the commands that name it");
   }
   BindDescriptors(stage, words_.subspan(start - wordsBefore_, end - start));
 }
@@ -233,15 +232,15 @@ void MemoryBounds::CheckBindings() {
   for (const Image& image : images_) {
     const u64 room = memory_.GetPlaneRoom(image.address);
     if (image.bytes <= room) continue;
-    NoteOverrun(OverrunArea::kMain, "an image of " + Size(image.width, image.height) +
-                                        " elements needs " + std::to_string(image.bytes) +
-                                        " bytes, where its surface has " + std::to_string(room));
+    NoteOverrun("an image of " + Size(image.width, image.height) + " elements needs " +
+                std::to_string(image.bytes) + " bytes, where its surface has " +
+                std::to_string(room));
   }
   for (const Buffer& buffer : buffers_) {
     const u64 room = RoundUp(memory_.GetRoom(buffer.address), u64(kAddressUnit));
     if (buffer.bytes <= room) continue;
-    NoteOverrun(OverrunArea::kMain, "a buffer of " + std::to_string(buffer.bytes) +
-                                        " bytes, where its allocation has " + std::to_string(room));
+    NoteOverrun("a buffer of " + std::to_string(buffer.bytes) +
+                " bytes, where its allocation has " + std::to_string(room));
   }
 }
 
@@ -311,8 +310,7 @@ bool MemoryBounds::ReadVertices(std::span<const u32> draw, Reach* reach) {
     const u64 offset = u64(index) * vertices->stride;
     const u8* const source = memory_.AtPlace(vertices->address + offset, sizeof(position));
     if (source == nullptr || offset + sizeof(position) > vertices->bytes) {
-      NoteOverrun(OverrunArea::kMain,
-                  "vertex " + std::to_string(index) + " lies behind the end of its buffer");
+      NoteOverrun("vertex " + std::to_string(index) + " lies behind the end of its buffer");
       return false;
     }
     std::memcpy(position, source, sizeof(position));
@@ -341,8 +339,7 @@ void MemoryBounds::CheckDraw(const Reach& reach) {
              std::to_string(i);
     };
     if (!isInside) {
-      NoteOverrun(OverrunArea::kMain,
-                  describe() + ", which has " + Size(target.pitch, target.rows) + " elements");
+      NoteOverrun(describe() + ", which has " + Size(target.pitch, target.rows) + " elements");
       continue;
     }
     const u64 right = u64(std::max(reach.right, 0.0f)), bottom = u64(std::max(reach.bottom, 0.0f));
@@ -350,8 +347,8 @@ void MemoryBounds::CheckDraw(const Reach& reach) {
     const u64 bytes = ((bottom - 1) * target.pitch + right) * target.elementBytes;
     const u64 room = memory_.GetPlaneRoom(target.address);
     if (bytes > room) {
-      NoteOverrun(OverrunArea::kMain, describe() + " reaches " + std::to_string(bytes) +
-                                          " bytes, where its surface has " + std::to_string(room));
+      NoteOverrun(describe() + " reaches " + std::to_string(bytes) +
+                  " bytes, where its surface has " + std::to_string(room));
     }
   }
 }
@@ -367,8 +364,7 @@ void MemoryBounds::StartDispatch(std::span<const u32> packet) {
   constexpr u32 kMostThreads = 256;
   const u64 threads = u64(threads_[0]) * threads_[1] * threads_[2];
   if (threads > kMostThreads) {
-    NoteOverrun(OverrunArea::kMain,
-                "a group of " + std::to_string(threads) + " work items, where the GPU runs 256");
+    NoteOverrun("a group of " + std::to_string(threads) + " work items, where the GPU runs 256");
   }
   dispatch_.images.swap(images_);
   dispatch_.hasBuffers =
@@ -407,8 +403,8 @@ void MemoryBounds::FinishDispatch() {
                                           : 0;
   const f64 all = f64(items[0]) * f64(items[1]) * f64(items[2]);
   if (!hasItemForEach && !hasGroupForEach && all > most) {
-    NoteOverrun(OverrunArea::kMain, "a dispatch of " + Size(items[0], items[1]) +
-                                        " work items to " + Size(width, height) + " elements");
+    NoteOverrun("a dispatch of " + Size(items[0], items[1]) + " work items to " +
+                Size(width, height) + " elements");
   }
   dispatch_.images.clear();
   std::ranges::fill(dispatch_.items, 0);

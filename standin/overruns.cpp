@@ -15,8 +15,7 @@ std::vector<std::string>& GetOverruns() {
 
 }  // namespace
 
-void NoteOverrun(OverrunArea area, std::string text) {
-  if (area == OverrunArea::kEncoders && !kCountsOverrunsOfEncoders) return;
+void NoteOverrun(std::string text) {
   const std::lock_guard lock(mutex);
   std::vector<std::string>& overruns = GetOverruns();
   if (std::ranges::find(overruns, text) == overruns.end()) overruns.push_back(std::move(text));

@@ -8,8 +8,8 @@
 #include "core/ptr_list.h"
 #include "core/video/surface_blitter.h"
 #include "standin/machine.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 #include "vp/processor/video_processor.h"
 
 namespace roz {

@@ -15,7 +15,7 @@
 #include "d3d11/resource/dx11_resource.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
-#include "encode/interface/property_commands.h"
+#include "encode/xep/interface/property_commands.h"
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"

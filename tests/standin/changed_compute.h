@@ -182,10 +182,10 @@ class ComputeSession : public ApplicationSession {
 
   static constexpr u32 kNothing = 0x5EED, kMapForReading = 1;
 
-  // Its kernel takes a buffer, of elements that are larger than it, and an image.
+  // Its kernel takes a buffer and an image.
   const std::string binary_ =
       Container(Kernel(Argument(Value("ATYP", kArgUint) + Value("POIN", 1) +
-                                Value("MEMT", kMemoryBuffer) + Value("DALG", 1 << 20)) +
+                                Value("MEMT", kMemoryBuffer) + Value("DALG", 4)) +
                        Argument(Value("ATYP", kArgImage2D) + Value("AACC", 2) + Value("CBNU", 1) +
                                 Value("CBOF", 16)) +
                        AnyCode()));

@@ -6,8 +6,8 @@
 #include <tuple>
 #include <utility>
 
+#include "core/video/picture_place.h"
 #include "tests/vp/composing_gpu.h"
-#include "vp/picture_place.h"
 
 namespace roz {
 namespace {

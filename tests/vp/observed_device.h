@@ -10,7 +10,7 @@
 #include "gpu/commands/command_writer.h"
 #include "gpu/commands/recycled_buffer_list.h"
 #include "gpu/surfaces/family_surface.h"
-#include "tests/shader/passes/granted_features.h"
+#include "tests/vp/granted_features.h"
 
 namespace roz {
 

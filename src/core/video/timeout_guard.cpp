@@ -5,7 +5,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "shader/passes/temporal_mix_pass.h"
+#include "vp/passes/temporal_mix_pass.h"
 
 namespace roz {
 

@@ -3,7 +3,7 @@
 #include "core/device/video_device.h"
 #include "core/make.h"
 #include "platform/os.h"
-#include "shader/passes/temporal_mix_pass.h"
+#include "vp/passes/temporal_mix_pass.h"
 
 namespace roz {
 

@@ -5,12 +5,12 @@
 #include "core/make.h"
 #include "encode/interface/encode_command_factory.h"
 #include "encode/interface/external_encoder_factory.h"
-#include "encode/interface/legacy_hevc_factory.h"
-#include "encode/interface/xep_analysis_factory.h"
-#include "encode/interface/xep_h264_factory.h"
-#include "encode/interface/xep_hevc_factory.h"
-#include "encode/interface/xep_library_factory.h"
 #include "encode/kex/interface/kex_h264_factory.h"
+#include "encode/xep/interface/legacy_hevc_factory.h"
+#include "encode/xep/interface/xep_analysis_factory.h"
+#include "encode/xep/interface/xep_h264_factory.h"
+#include "encode/xep/interface/xep_hevc_factory.h"
+#include "encode/xep/interface/xep_library_factory.h"
 
 namespace roz {
 

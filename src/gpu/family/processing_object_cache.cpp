@@ -5,9 +5,9 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
-#include "shader/passes/shader_denoise_filter.h"
 #include "vp/convert/picture_converter.h"
-#include "vp/processor/enhance/legacy_detail_enhance.h"
+#include "vp/enhance/legacy_detail_enhance.h"
+#include "vp/enhance/shader_denoise_filter.h"
 
 namespace roz {
 namespace {

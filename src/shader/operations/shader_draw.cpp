@@ -5,10 +5,10 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/video/picture_place.h"
 #include "gpu/commands/command_writer.h"
 #include "shader/engine/device_lock.h"
 #include "shader/engine/shader_engine.h"
-#include "vp/picture_place.h"
 
 namespace roz {
 

@@ -8,8 +8,8 @@
 #include "core/resource/kept_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/gamut_matrix.h"
+#include "core/video/picture_place.h"
 #include "vp/compose/protocol.h"
-#include "vp/picture_place.h"
 
 namespace roz {
 

@@ -12,7 +12,7 @@
 #include "vp/compose/compose_rects.h"
 #include "vp/compose/kernels/kernel_step_renderer.h"
 #include "vp/compose/passes/pass_step_renderer.h"
-#include "vp/kernels/pass_interfaces.h"
+#include "vp/steps/pass_interfaces.h"
 
 namespace roz {
 namespace {

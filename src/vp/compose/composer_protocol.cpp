@@ -20,8 +20,8 @@
 #include "platform/os.h"
 #include "vp/compose/compose_rects.h"
 #include "vp/compose/composer.h"
-#include "vp/kernels/pass_interfaces.h"
 #include "vp/processor/intermediate_surfaces.h"
+#include "vp/steps/pass_interfaces.h"
 
 namespace roz {
 namespace {

@@ -4,12 +4,12 @@
 #include "core/device/job_tags.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/blend_draws.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/processor/color/color_switches.h"
 
 namespace roz {

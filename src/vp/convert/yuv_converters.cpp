@@ -5,9 +5,9 @@
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/scaling_draws.h"
-#include "vp/kernels/conversion_kernels.h"
 #include "vp/picture_size.h"
 #include "vp/scale/filter_table.h"
+#include "vp/steps/conversion_kernels.h"
 
 namespace roz {
 

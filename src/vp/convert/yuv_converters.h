@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/resource/work_surface.h"
-#include "vp/processor/passes/yuv_layout_converter.h"
+#include "vp/convert/yuv_layout_converter.h"
 
 namespace roz {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shader/passes/shader_denoise_filter.h"
+#include "vp/enhance/shader_denoise_filter.h"
 
 namespace roz {
 

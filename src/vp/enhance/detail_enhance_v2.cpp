@@ -14,8 +14,8 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/enhance/passes/picture_kernels.h"
 #include "vp/picture_size.h"
 

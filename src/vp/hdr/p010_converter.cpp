@@ -7,8 +7,8 @@
 #include "core/video/color_conversion.h"
 #include "core/video/fast_math.h"
 #include "core/video/hdr_metadata.h"
-#include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 

@@ -6,11 +6,11 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/passes/pass_tuning.h"
-#include "vp/passes/plane_shaders.h"
+#include "shader/operations/plane_shaders.h"
 
 namespace roz {
 namespace {

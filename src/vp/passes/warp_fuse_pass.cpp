@@ -7,12 +7,12 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/make.h"
+#include "core/settings/pass_tuning.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu.h"
 #include "shader/operations/quad_mapping.h"
 #include "shader/operations/shader_draw.h"
-#include "shader/passes/pass_tuning.h"
-#include "vp/kernels/kernel_geometry.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 namespace {

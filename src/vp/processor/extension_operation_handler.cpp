@@ -8,11 +8,11 @@
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/commands/command_writer.h"
-#include "shader/passes/multi_stage_shader_pass.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/motion/frc_v1.h"
 #include "vp/processor/stabilisation/statistics_pass.h"
+#include "vp/scale/multi_stage_shader_pass.h"
 
 namespace roz {
 namespace {

@@ -1,5 +1,5 @@
 #include "core/float_rect.h"
-#include "shader/passes/deinterlace_stage.h"
+#include "vp/deinterlace/deinterlace_stage.h"
 #include "vp/processor/blt_frame.h"
 
 // The ways from the main stream's picture to the target, the shortest one first. All begin with the

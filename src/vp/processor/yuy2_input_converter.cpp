@@ -5,6 +5,7 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/stream_desc.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
@@ -12,9 +13,8 @@
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/convert/picture_converter.h"
-#include "vp/kernels/conversion_kernels.h"
+#include "vp/steps/conversion_kernels.h"
 
 namespace roz {
 

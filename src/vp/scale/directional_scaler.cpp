@@ -12,7 +12,7 @@
 #include "core/video/color_conversion.h"
 #include "diagnostics/profile_scopes.h"
 #include "vp/gamma_settings.h"
-#include "vp/kernels/scaling_kernels.h"
+#include "vp/steps/scaling_kernels.h"
 
 namespace roz {
 

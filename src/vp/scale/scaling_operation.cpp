@@ -19,8 +19,8 @@
 #include "gpu/family/gpu.h"
 #include "shader/operations/scaling_filter_weights.h"
 #include "vp/hdr/hdr_processor.h"
-#include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 namespace {

@@ -5,9 +5,9 @@
 #include "core/video/color_conversion.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
-#include "vp/kernels/kernel_geometry.h"
-#include "vp/kernels/scaling_kernels.h"
 #include "vp/scale/filter_table.h"
+#include "vp/steps/kernel_geometry.h"
+#include "vp/steps/scaling_kernels.h"
 
 namespace roz {
 namespace {

@@ -6,9 +6,9 @@
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
 #include "platform/rounding.h"
-#include "vp/kernels/kernel_geometry.h"
 #include "vp/scale/filter_table.h"
 #include "vp/scale/video_scaler.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 namespace {

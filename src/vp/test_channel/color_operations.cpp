@@ -3,9 +3,9 @@
 #include "core/resource/resource_create_desc.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"
-#include "vp/kernels/gamma_pass.h"
-#include "vp/kernels/procamp_kernels.h"
-#include "vp/processor/passes/procamp_shader_pass.h"
+#include "vp/steps/gamma_pass.h"
+#include "vp/steps/procamp_kernels.h"
+#include "vp/steps/procamp_shader_pass.h"
 #include "vp/test_channel/filter_pass.h"
 
 // Statistics and histograms, contrast and colours.

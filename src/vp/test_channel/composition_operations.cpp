@@ -4,11 +4,11 @@
 #include "core/device/video_device.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"
+#include "shader/operations/surface_draws.h"
 #include "vp/compose/composer.h"
-#include "vp/kernels/stereo_kernels.h"
-#include "vp/kernels/substream_kernels.h"
-#include "vp/processor/passes/substream_blend_shaders.h"
-#include "vp/processor/passes/surface_draws.h"
+#include "vp/steps/stereo_kernels.h"
+#include "vp/steps/substream_blend_shaders.h"
+#include "vp/steps/substream_kernels.h"
 #include "vp/test_channel/operation_row.h"
 
 // Several pictures in one. The first surface is the output.

@@ -1,8 +1,8 @@
+#include "shader/operations/color_conversion_draws.h"
+#include "shader/operations/plane_shaders.h"
 #include "shader/operations/scaling_draws.h"
-#include "vp/kernels/conversion_kernels.h"
-#include "vp/passes/plane_shaders.h"
-#include "vp/processor/passes/color_conversion_draws.h"
-#include "vp/processor/passes/surface_draws.h"
+#include "shader/operations/surface_draws.h"
+#include "vp/steps/conversion_kernels.h"
 #include "vp/test_channel/filter_pass.h"
 
 // Pictures in another format or layout. The first surface is the output.

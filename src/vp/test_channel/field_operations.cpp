@@ -1,7 +1,7 @@
 #include "core/device/video_device.h"
-#include "vp/kernels/deinterlace_kernels.h"
-#include "vp/processor/passes/field_difference_draws.h"
-#include "vp/processor/passes/surface_draws.h"
+#include "shader/operations/field_difference_draws.h"
+#include "shader/operations/surface_draws.h"
+#include "vp/deinterlace/deinterlace_kernels.h"
 #include "vp/test_channel/field_pass.h"
 #include "vp/test_channel/filter_pass.h"
 

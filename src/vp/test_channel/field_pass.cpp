@@ -8,7 +8,7 @@
 #include "core/resource/video_resource.h"
 #include "gpu/family/gpu_variant.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/passes/shader_deinterlace_pass.h"
+#include "vp/deinterlace/shader_deinterlace_pass.h"
 
 namespace roz {
 namespace {

@@ -7,9 +7,9 @@
 #include "core/resource/write_buffer.h"
 #include "shader/operations/blend_draws.h"
 #include "shader/operations/picture_draws.h"
+#include "shader/operations/plane_shaders.h"
+#include "shader/operations/surface_draws.h"
 #include "vp/enhance/adaptivity/noise_constants.h"
-#include "vp/passes/plane_shaders.h"
-#include "vp/processor/passes/surface_draws.h"
 #include "vp/test_channel/filter_pass.h"
 
 // Detail, and what coding leaves in a picture: artefacts, blocks and noise.

@@ -1,14 +1,14 @@
 #include <algorithm>
 
 #include "core/video/color_conversion.h"
+#include "shader/operations/color_conversion_draws.h"
 #include "shader/operations/scaling_draws.h"
 #include "vp/hdr/matrix_buffer.h"
-#include "vp/kernels/conversion_kernels.h"
-#include "vp/kernels/kernel_geometry.h"
-#include "vp/kernels/scaling_kernels.h"
-#include "vp/processor/passes/color_conversion_draws.h"
 #include "vp/scale/filter_table.h"
 #include "vp/scale/video_scaler.h"
+#include "vp/steps/conversion_kernels.h"
+#include "vp/steps/kernel_geometry.h"
+#include "vp/steps/scaling_kernels.h"
 #include "vp/test_channel/operation_row.h"
 
 // Pictures that change their size. The first surface is the output.

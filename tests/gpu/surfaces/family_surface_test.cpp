@@ -144,6 +144,16 @@ TEST(FamilySurface, DescribesItselfAsABuffer) {
   }
 }
 
+// Kernels of applications may name elements of any size.
+TEST(FamilySurface, BufferEndsWithItsMemory) {
+  SurfaceScene scene(k135c);
+  const u32 room = u32(scene.surface.GetRoom() + 255) / 256 * 256;
+  for (const u32 elementBytes : {1u << 24, 1u << 31}) {
+    scene.surface.BindTypedBuffer(&scene.device, 0, elementBytes, 2, 256, false);
+    EXPECT_EQ(scene.GetDescriptor(Writable, 0)[2], room - 256) << elementBytes;
+  }
+}
+
 TEST(FamilySurface, BufferWithoutBaseReachesAllMemory) {
   for (GpuVariant variant : {k110a, k146}) {
     SurfaceScene scene(variant);

@@ -9,8 +9,8 @@
 #include "tests/compute/compute_device.h"
 #include "vp/convert/kernel_picture_converter.h"
 #include "vp/convert/yuv_converters.h"
-#include "vp/kernels/conversion_kernels.h"
 #include "vp/scale/filter_table.h"
+#include "vp/steps/conversion_kernels.h"
 
 namespace roz {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "core/resource/video_resource.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 #include "vp/enhance/adaptivity/ha_blockiness_analyser.h"
 #include "vp/enhance/adaptivity/ha_container.h"
 #include "vp/enhance/adaptivity/ha_noise_filter.h"

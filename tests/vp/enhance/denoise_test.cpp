@@ -6,14 +6,14 @@
 #include "compute/program.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
-#include "shader/passes/deinterlace_pass.h"
-#include "shader/passes/shader_denoise_filter.h"
 #include "tests/compute/compute_device.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
+#include "vp/deinterlace/deinterlace_pass.h"
 #include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
+#include "vp/enhance/shader_denoise_filter.h"
 
 namespace roz {
 namespace {

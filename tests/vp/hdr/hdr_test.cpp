@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "core/video/color_conversion.h"
-#include "tests/vp/kernels/pictures.h"
+#include "tests/vp/steps/pictures.h"
 #include "vp/hdr/gamut_conversion.h"
 #include "vp/hdr/hdr_processor.h"
 #include "vp/hdr/transfer_tables.h"

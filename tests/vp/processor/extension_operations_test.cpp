@@ -3,8 +3,8 @@
 #include <bit>
 
 #include "tests/compute/compute_device.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 #include "vp/processor/extension_operation_handler.h"
 
 namespace roz {

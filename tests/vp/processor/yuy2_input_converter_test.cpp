@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/pass_scene.h"
 
 namespace roz {
 namespace {

@@ -11,7 +11,7 @@
 #include "shader/engine/shader_engine.h"
 #include "shader/operations/scaling_filter_weights.h"
 #include "tests/compute/compute_device.h"
-#include "tests/shader/passes/granted_features.h"
+#include "tests/vp/granted_features.h"
 #include "vp/scale/filter_design.h"
 #include "vp/scale/filter_table.h"
 #include "vp/scale/scaling_operation.h"

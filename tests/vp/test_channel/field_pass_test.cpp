@@ -4,7 +4,7 @@
 
 #include "gpu/commands/command_writer.h"
 #include "tests/compute/compute_device.h"
-#include "tests/shader/passes/pass_scene.h"
+#include "tests/vp/pass_scene.h"
 
 namespace roz {
 namespace {

@@ -15,8 +15,8 @@
 #include "shader/engine/shader_records.h"
 #include "standin/draw_scene.h"
 #include "standin/overruns.h"
-#include "tests/vp/kernels/pictures.h"
 #include "tests/vp/observed_device.h"
+#include "tests/vp/steps/pictures.h"
 #include "tests/vp/test_channel/written_blocks.h"
 #include "vp/compose/protocol.h"
 

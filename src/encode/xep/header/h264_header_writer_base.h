@@ -1,9 +1,9 @@
 #pragma once
 
-#include "encode/pipeline/encode_stage.h"
-#include "encode/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/header/context_buffer.h"
 #include "encode/xep/header/h264_syntax_writers.h"
+#include "encode/xep/pipeline/encode_stage.h"
+#include "encode/xep/pipeline/xep_h264_picture_request.h"
 
 namespace roz {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "encode/pipeline/encode_stage.h"
 #include "encode/xep/header/context_buffer.h"
 #include "encode/xep/header/hevc_picture_order.h"
+#include "encode/xep/pipeline/encode_stage.h"
 
 namespace roz {
 

@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "encode/pipeline/black_picture.h"
 #include "encode/xep/legacy/legacy_hevc_task.h"
+#include "encode/xep/pipeline/black_picture.h"
 
 namespace roz {
 

@@ -6,9 +6,9 @@
 
 #include "core/resource/kept_resource.h"
 #include "encode/engine/engine_submission.h"
-#include "encode/pipeline/encode_object_array.h"
-#include "encode/pipeline/picture_request.h"
 #include "encode/xep/legacy/legacy_hevc_packets.h"
+#include "encode/xep/pipeline/encode_object_array.h"
+#include "encode/xep/pipeline/picture_request.h"
 #include "encode/xep/session/hevc_parameters.h"
 
 namespace roz {

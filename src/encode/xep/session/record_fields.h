@@ -1,6 +1,6 @@
 #pragma once
 
-#include "encode/pipeline/picture_request.h"
+#include "encode/xep/pipeline/picture_request.h"
 #include "encode/xep/property/xep_session.h"
 #include "encode/xep/session/rate_parameters.h"
 #include "platform/rounding.h"

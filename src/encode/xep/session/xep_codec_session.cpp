@@ -1,7 +1,7 @@
 #include "encode/xep/session/xep_codec_session.h"
 
 #include "core/log/trace_logger.h"
-#include "encode/pipeline/picture_request.h"
+#include "encode/xep/pipeline/picture_request.h"
 
 namespace roz {
 namespace {

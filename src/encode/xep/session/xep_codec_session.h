@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "encode/pipeline/encode_resource_list.h"
-#include "encode/pipeline/encode_stage.h"
+#include "encode/xep/pipeline/encode_resource_list.h"
+#include "encode/xep/pipeline/encode_stage.h"
 #include "encode/xep/property/xep_session.h"
 
 namespace roz {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "encode/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
+#include "encode/xep/pipeline/xep_h264_picture_request.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/session/record_fields.h"
 #include "platform/rounding.h"

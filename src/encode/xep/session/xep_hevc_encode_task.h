@@ -1,7 +1,7 @@
 #pragma once
 
-#include "encode/pipeline/encode_object_array.h"
-#include "encode/pipeline/picture_request.h"
+#include "encode/xep/pipeline/encode_object_array.h"
+#include "encode/xep/pipeline/picture_request.h"
 #include "encode/xep/session/hevc_parameters.h"
 
 namespace roz {

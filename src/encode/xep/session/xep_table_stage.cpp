@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <span>
 
-#include "encode/pipeline/picture_request.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
+#include "encode/xep/pipeline/picture_request.h"
 
 namespace roz {
 namespace {

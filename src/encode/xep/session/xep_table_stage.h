@@ -1,6 +1,6 @@
 #pragma once
 
-#include "encode/pipeline/default_table_stage.h"
+#include "encode/xep/pipeline/default_table_stage.h"
 #include "encode/xep/session/h264_parameters.h"
 #include "encode/xep/session/hevc_parameters.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/forward.h"
 #include "core/root_object.h"
-#include "encode/pipeline/picture_request.h"
+#include "encode/xep/pipeline/picture_request.h"
 
 namespace roz {
 

@@ -6,7 +6,7 @@
 #include "vp/compose/compose_rects.h"
 #include "vp/compose/kernels/compose_kernel.h"
 #include "vp/compose/kernels/nv12_output_kernels.h"
-#include "vp/kernels/conversion_kernels.h"
+#include "vp/steps/conversion_kernels.h"
 
 namespace roz {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "core/float_rect.h"
 #include "core/forward.h"
-#include "vp/kernels/kernel_geometry.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 

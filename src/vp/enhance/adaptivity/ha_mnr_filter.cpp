@@ -7,11 +7,11 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/blend_draws.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/enhance_tweaks.h"
 
 namespace roz {

@@ -7,11 +7,11 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

@@ -10,11 +10,11 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/enhance/adaptivity/noise_constants.h"
 #include "vp/enhance/common/plane_region.h"
 

@@ -5,7 +5,7 @@
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
-#include "vp/kernels/kernel_geometry.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 namespace {

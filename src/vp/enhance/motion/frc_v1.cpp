@@ -8,9 +8,9 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/enhance/common/frame_history.h"
 #include "vp/enhance/passes/picture_kernels.h"
 

@@ -7,9 +7,9 @@
 #include "capability/featurestate/feature_state.h"
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/fast_math.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

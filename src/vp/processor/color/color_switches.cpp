@@ -1,7 +1,7 @@
 #include "vp/processor/color/color_switches.h"
 
 #include "capability/manager/cap_manager.h"
-#include "shader/passes/pass_tuning.h"
+#include "core/settings/pass_tuning.h"
 #include "vp/enhance/common/enhance_support.h"
 #include "vp/enhance/common/enhance_tweaks.h"
 

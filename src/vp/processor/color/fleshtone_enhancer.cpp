@@ -9,9 +9,9 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

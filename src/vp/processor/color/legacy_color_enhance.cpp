@@ -8,10 +8,10 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/processor/color/color_switches.h"
 
 namespace roz {

@@ -9,12 +9,12 @@
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/commands/command_writer.h"
 #include "gpu/surfaces/surface_base.h"
-#include "shader/passes/pass_tuning.h"
-#include "vp/kernels/kernel_geometry.h"
 #include "vp/processor/contrast/dynamic_contrast_filter.h"
+#include "vp/steps/kernel_geometry.h"
 
 namespace roz {
 namespace {

@@ -10,12 +10,12 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/picture_draws.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

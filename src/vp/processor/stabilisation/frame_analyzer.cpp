@@ -8,11 +8,11 @@
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

@@ -9,8 +9,8 @@
 #include "core/device/video_device.h"
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

@@ -3,10 +3,10 @@
 #include "compute/surface_views.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 #include "shader/operations/dispatch_rows.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/processor/stabilisation/block_match_pass.h"
 #include "vp/processor/stabilisation/motion_tweaks.h"
 

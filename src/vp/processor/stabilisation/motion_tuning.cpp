@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/float_rect.h"
-#include "shader/passes/pass_tuning.h"
+#include "core/settings/pass_tuning.h"
 
 namespace roz {
 namespace {

@@ -6,9 +6,9 @@
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
 #include "core/resource/write_buffer.h"
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
 #include "platform/rounding.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/processor/stabilisation/motion_tweaks.h"
 
 namespace roz {

@@ -3,8 +3,8 @@
 #include "capability/manager/cap_manager.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/settings/pass_tuning.h"
 #include "diagnostics/profile_scopes.h"
-#include "shader/passes/pass_tuning.h"
 #include "vp/processor/stabilisation/motion_tweaks.h"
 
 namespace roz {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "core/settings/pass_tuning.h"
 #include "core/video/surface_blitter.h"
-#include "shader/passes/pass_tuning.h"
 
 namespace roz {
 namespace {

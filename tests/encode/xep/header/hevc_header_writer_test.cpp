@@ -4,11 +4,11 @@
 #include <string>
 
 #include "core/resource/resource_create_desc.h"
-#include "encode/pipeline/encode_submit_queue.h"
+#include "encode/xep/pipeline/encode_submit_queue.h"
 #include "encode/xep/session/xep_hevc_encode_task.h"
 #include "encode/xep/stats/encode_stats_logger.h"
 #include "gpu/surfaces/surface_base.h"
-#include "tests/encode/pipeline/xep_stages.h"
+#include "tests/encode/xep/pipeline/xep_stages.h"
 
 namespace roz {
 namespace {

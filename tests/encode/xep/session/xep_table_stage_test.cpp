@@ -5,7 +5,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "platform/os.h"
 #include "standin/machine.h"
-#include "tests/encode/pipeline/xep_stages.h"
+#include "tests/encode/xep/pipeline/xep_stages.h"
 
 namespace roz {
 namespace {

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "core/resource/video_resource.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 #include "tests/vp/processor/stabilisation/published_tweaks.h"
 #include "vp/convert/chroma_lut_filter.h"
 #include "vp/processor/color/legacy_color_enhance.h"

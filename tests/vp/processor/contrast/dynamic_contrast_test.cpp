@@ -5,9 +5,9 @@
 #include <numeric>
 
 #include "gpu/commands/command_writer.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
+#include "tests/vp/pass_scene.h"
 #include "vp/processor/contrast/dynamic_contrast_filter.h"
 
 namespace roz {

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "core/resource/video_resource.h"
-#include "tests/shader/passes/pass_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/pass_scene.h"
 #include "vp/processor/contrast/dynamic_contrast_shader_filter.h"
 
 namespace roz {

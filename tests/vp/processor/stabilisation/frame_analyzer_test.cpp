@@ -7,7 +7,7 @@
 #include "platform/rounding.h"
 #include "shader/engine/shader_engine.h"
 #include "standin/draw_scene.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
 
 namespace roz {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "shader/engine/shader_engine.h"
 #include "standin/draw_scene.h"
-#include "tests/shader/passes/granted_features.h"
-#include "tests/vp/passes/created_resources.h"
+#include "tests/vp/created_resources.h"
+#include "tests/vp/granted_features.h"
 #include "tests/vp/processor/stabilisation/published_tweaks.h"
 #include "vp/processor/stabilisation/motion_statistics_filter.h"
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "core/resource/work_surface.h"
+#include "vp/steps/pass_interfaces.h"
+
+namespace roz {
+
+// Substreams have V, U, Y and alpha in this order.
+class SubstreamBlendOclPass : public SubstreamBlendPass {
+ public:
+  Result Blend(VideoDevice*, VideoResource* video, VideoResource* substream,
+               const FloatRect& fromRect, const FloatRect& toRect) override;
+
+ private:
+  WorkSurface scaled_;  // the kernels put each pixel onto one of the video
+};
+
+class SubstreamBlendCscOclPass : public SubstreamBlendCscPass {
+ public:
+  Result Blend(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video, SurfacePlanes* substream,
+               const SubstreamBlendRects&, u32 background, const ColorConversionMatrix&) override;
+};
+
+Result LaunchSubstreamBlendNV12andCSC(VideoDevice*, SurfacePlanes* to, SurfacePlanes* video,
+                                      SurfacePlanes* substream, const SubstreamBlendRects&,
+                                      u32 background, const ColorConversionMatrix&, f32 gamma);
+
+}  // namespace roz
