@@ -121,7 +121,7 @@ struct FakeHost {
 //   FakeVideoDevice device(GpuVariant::k130c);
 //   CommandWriter* writer = device.GetWriter(kEngineMain);
 //
-// It has a shell with settings, platform information and the family's factory, a writer for the
+// It has a shell with settings, platform information and all that differs by GPU, a writer for the
 // main engine, resources in plain memory and a blitter that copies on the CPU. Members that a test
 // needs beside these, it makes itself: `device.shaderEngine = ...`.
 class FakeVideoDevice : public FakeHost, public VideoDevice {

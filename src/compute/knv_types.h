@@ -83,7 +83,7 @@ enum KnvChannelOrder : u32 {
   kKnvOrderRGBx = 0x10BC,
   kKnvOrderNv12 = 0x20001,  // its planes are R and RG
   kKnvOrderYuy2 = 0x20002,  // its plane is RGBA, two pixels to an element
-  kKnvOrderP010 = 0x20003   // its planes keep the order
+  kKnvOrderP010 = 0x20003   // its planes are R and RG, too
 };
 
 enum KnvChannelType : u32 {

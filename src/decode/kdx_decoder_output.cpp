@@ -42,7 +42,7 @@ VideoResource* KdxDecoder::TakeSurface(VideoDevice* device, SurfaceRing* ring,
     surface = nullptr;
   }
   if (surface == nullptr) {
-    const DecodeBufferOptions& options = *device->deviceOptions;
+    const DecodeBufferOptions& options = *device->decodeBufferOptions;
     const ResourceCreateDesc desc = {.heapType = options.GetSurfaceUsage(*device->shell),
                                      .flags = kCreateHeapGiven | kCreateTilingGiven | flags |
                                               options.GetSurfaceCreationFlags(*device->shell)};

@@ -115,18 +115,18 @@ bool HostEngineContext::CountsUses() const {
 }
 
 bool HostEngineContext::HasIds() const {
-  return device_.kindIdTable != nullptr && device_.kindIdTable->IsKindSupported(kind);
+  return device_.engineUseIds != nullptr && device_.engineUseIds->IsKindSupported(kind);
 }
 
 Result HostEngineContext::AnnounceUse(u32* id, u32 flags, u32* hostReference) {
   u32 found = 0, reference = 0;
   if (HasIds()) {
-    found = device_.kindIdTable->FindFree(kind);
+    found = device_.engineUseIds->FindFree(kind);
     if (found == 0 || !RegisterUse(found, flags, &reference)) {
       ROZ_LOG(kLogDeviceContext);
       return kResultFailed;
     }
-    device_.kindIdTable->SetState(found, true, kind);
+    device_.engineUseIds->SetState(found, true, kind);
     if (hostReference != nullptr) *hostReference = reference;
   } else {
     u32 answer[16] = {sizeof(answer)};
@@ -143,7 +143,7 @@ Result HostEngineContext::AnnounceUse(u32* id, u32 flags, u32* hostReference) {
 Result HostEngineContext::WithdrawUse(u32 id, u32 hostReference) {
   if (HasIds()) {
     ReleaseUse(hostReference);
-    device_.kindIdTable->SetState(id, false, kind);
+    device_.engineUseIds->SetState(id, false, kind);
     return kResultOk;
   }
   if (!IsContextIntact()) return kResultOk;  // the host has closed everything with it

@@ -288,13 +288,13 @@ TEST_F(KdxDecoderTest, StepsCanBeLeftOut) {
     SCOPED_TRACE(row.name);
     decoder.codec->calls.clear();
     session.block.pictureCount = 0;
-    device.deviceOptions->tossPoints = row.toss;
+    device.decodeBufferOptions->tossPoints = row.toss;
     EXPECT_EQ(Play(), kResultOk);
     EXPECT_EQ(decoder.codec->calls, row.calls);
     EXPECT_EQ(stream->GetLastStatus(), row.status);
     EXPECT_EQ(session.block.pictureCount, row.pictures);
   }
-  device.deviceOptions->tossPoints = 0;
+  device.decodeBufferOptions->tossPoints = 0;
 }
 
 // --- The output
@@ -381,7 +381,7 @@ TEST(KdxDecoder, OutputIsOnlyScaledWithAFilter) {
 // --- With a thread
 
 TEST_F(KdxDecoderTest, AThreadMakesTheCodecAndSubmitsNothing) {
-  device.deviceOptions->delayedCreate = false;
+  device.decodeBufferOptions->delayedCreate = false;
   stream = CreateDecodeStream(&decoder, true);
   ASSERT_EQ(stream->Initialize(&device, request), kResultOk);
   EXPECT_EQ(stream->Initialize(&device, request), kResultOk) << "nothing happens";

@@ -80,8 +80,9 @@ class ComputeSession : public ApplicationSession {
     kKernel,
     kObjectCount
   };
-  static constexpr u32 kReleaseCodes[kObjectCount] = {0x30002, 0x40003, 0x50002, 0x50002,
-                                                      0x60004, 0x60004, 0x80004, 0x90003};
+  static constexpr u32 kReleaseCodes[] = {0x30002, 0x40003, 0x50002, 0x50002,
+                                          0x60004, 0x60004, 0x80004, 0x90003};
+  static_assert(std::size(kReleaseCodes) == kObjectCount);
   static constexpr u32 kQueueRunsAtOnce = 0x10000, kBytes = 4 * kWidth * kHeight;
 
   u32 Call(u32 function, std::vector<u32> block, u32 surface = 0) {

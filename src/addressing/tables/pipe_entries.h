@@ -41,7 +41,7 @@ constexpr PipeEntries BuildPipeEntries(u32 pipeCountLog2, const AddrBitSetting& 
 }
 
 // Of blocks of 64 KiB with one sample, by element size
-inline constexpr const char* kOneSampleSpares[kElementSizes] = {"", "", "", "0 0 0 0 Y2",
-                                                                "0 0 0 0 Y2 X2"};
+inline constexpr const char* kOneSampleSpares[] = {"", "", "", "0 0 0 0 Y2", "0 0 0 0 Y2 X2"};
+static_assert(std::size(kOneSampleSpares) == kElementSizes);
 
 }  // namespace roz

@@ -1,5 +1,7 @@
 #include "addressing/tiling/tile_mode.h"
 
+#include <iterator>
+
 #include "addressing/bit_math.h"
 #include "addressing/element_format.h"
 #include "addressing/tiling/tile_mode_addressing.h"
@@ -8,7 +10,7 @@
 namespace roz {
 namespace {
 
-constexpr TileModeProperties kProperties[kChooseTileMode + 1] = {
+constexpr TileModeProperties kProperties[] = {
     {.thickness = 1, .isLinear = true},
     {.thickness = 1, .isLinear = true},
     {.thickness = 1, .isMicro = true},
@@ -35,6 +37,7 @@ constexpr TileModeProperties kProperties[kChooseTileMode + 1] = {
     {.thickness = 4, .isMacro = true, .isFixed = true},
     {.thickness = 4, .isMacro = true, .isRotated = true, .isFixed = true},
     {}};
+static_assert(std::size(kProperties) == kChooseTileMode + 1);
 
 // From here on a larger base alignment costs no more than whole blocks.
 constexpr u32 kBlockAlignment = 0x10000;

@@ -135,8 +135,8 @@ struct VideoPreset {
 };
 
 constexpr u32 kPresetLevelCount = 4, kPresetCount = 8;
-extern const SharpnessLevel kSharpnessLevels[kPresetLevelCount];
-extern const ColorLevel kColorLevels[kPresetLevelCount];
-extern const VideoPreset kVideoPresets[kPresetCount];
+extern const SharpnessLevel kSharpnessLevels[];
+extern const ColorLevel kColorLevels[];
+extern const VideoPreset kVideoPresets[];
 
 }  // namespace roz

@@ -37,7 +37,7 @@ struct CodecRow {
 };
 
 // By codec code.
-constexpr CodecRow kCodecs[kReportedCodecs] = {
+constexpr CodecRow kCodecs[] = {
     {0x2, {0x8, 0x1, 0x200, 0x40, 0}},
     {0x4, {0x10, 0x2, 0x400, 0x80, 0}},
     {0x1 | 0x8, {0x20, 0x4, 0x800, 0x100, 0}},
@@ -52,6 +52,7 @@ constexpr CodecRow kCodecs[kReportedCodecs] = {
     {0x200000, {}},
     {0x400000, {}},
 };
+static_assert(std::size(kCodecs) == kReportedCodecs);
 
 u32 GetCodecCode(u32 kind, u32 knownCodecs) {
   for (u32 code = 0; code < knownCodecs; ++code) {

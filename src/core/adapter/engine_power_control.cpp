@@ -127,11 +127,12 @@ Result EnginePowerControl::RequestState(VideoDevice* device, u32 state, u32 dela
   }
 
   CancelPending();
-  if (device->deviceOptions == nullptr) return kResultOk;
+  if (device->decodeBufferOptions == nullptr) return kResultOk;
   const bool mayQueue = device->GetSettingValue(kSetting_EnableKdxPowerQueue) != 0 &&
                         device->GetSettingValue(kSetting_EnableROZQueues) != 0;
-  return mayQueue && device->deviceOptions->delayedCreate ? monitor_->RunAsync(device, state)
-                                                          : monitor_->ApplyState(device, state, 0);
+  return mayQueue && device->decodeBufferOptions->delayedCreate
+             ? monitor_->RunAsync(device, state)
+             : monitor_->ApplyState(device, state, 0);
 }
 
 u32 EnginePowerControl::GetState() const {

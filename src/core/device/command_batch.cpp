@@ -104,7 +104,7 @@ void CommandBatch::WriteWords(VideoDevice* device, const u32* words, u32 count) 
 }
 
 void CommandBatch::AddIdPatch(VideoDevice* device, u32 value) {
-  if (device->kindIdTable == nullptr || !device->kindIdTable->IsKindSupported(context->kind)) {
+  if (device->engineUseIds == nullptr || !device->engineUseIds->IsKindSupported(context->kind)) {
     return;
   }
   Reserve(device);

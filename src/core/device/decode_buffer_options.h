@@ -17,7 +17,7 @@ class DecodeBufferOptions : public RootObject {
   virtual Result LoadSettings(DeviceShell&);
 
   // What the GPU family says of the decoder's surfaces and commands.
-  bool CopiesWordsWithCpu(const DeviceShell&) const;  // copying words with the processor
+  bool CopiesWordsWithCpu(const DeviceShell&) const;
   u32 GetSurfaceCreationFlags(const DeviceShell&) const;
   u32 GetSurfaceUsage(const DeviceShell&) const;
   bool NeedsTrailerCommand(const DeviceShell&) const;

@@ -12,8 +12,6 @@ thread_local bool isAbandoned = false;
 
 }  // namespace
 
-OsThread::OsThread(ThreadStartRecord record) : record_(std::move(record)) {}
-
 OsThread::~OsThread() { WaitForExit(); }
 
 bool OsThread::Start(std::function<void()> body) {
@@ -79,25 +77,5 @@ bool OsThread::Join(std::unique_lock<std::mutex>& lock, u32 milliseconds) {
   thread_.Join();  // it needs the mutex no more
   return true;
 }
-
-bool OsThread::RunInline() {
-  if (record_.work == nullptr) return false;
-  record_.work();
-  Dispose();
-  return true;
-}
-
-bool OsThread::RunAndWait() {
-  if (record_.work == nullptr || !Start([this] { record_.work(); })) return false;
-  std::unique_lock lock(mutex_);
-  Join(lock, os::kForever);
-  lock.unlock();
-  Dispose();
-  return true;
-}
-
-void OsThread::Dispose() { record_ = {}; }
-
-void* OsThread::GetStartArgument() const { return record_.key; }
 
 }  // namespace roz

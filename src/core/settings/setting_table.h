@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "core/settings/setting_ids.h"
 
 namespace roz {
@@ -10,13 +12,12 @@ struct SettingRow {
   u32 defaultValue;
 };
 
-inline constexpr u32 kSettingRowCount = 462;
-extern const SettingRow kSettingTable[kSettingRowCount];
+extern const std::span<const SettingRow> kSettingTable;
 
 const char* GetSettingName(SettingId id);  // null for a number without a name
 // The number of the first setting with whose name this one begins; kSettingCount if there is none.
 u32 FindSettingIndex(const char* name);
 
-extern const char* const kTextSettingNames[kTextSettingCount];  // by TextSettingId
+extern const char* const kTextSettingNames[];  // by TextSettingId
 
 }  // namespace roz

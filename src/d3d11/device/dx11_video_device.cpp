@@ -40,7 +40,7 @@ std::unique_ptr<GpuPageSlotPool> CreatePageSlots() {
 
 }  // namespace
 
-Result Dx11DeviceOptions::LoadSettings(DeviceShell& shell) {
+Result Dx11DecodeBufferOptions::LoadSettings(DeviceShell& shell) {
   inputBufferCount = 16;
   disableRenaming = false;
   delayedCreate = true;
@@ -84,10 +84,10 @@ Result Dx11VideoDevice::CreateHostMembers() {
   resourceManager = Make<Dx11ResourceManager>();
   surfaceBlitter = Make<Dx11SurfaceBlitter>();
   resourceAccess = Make<Dx11ResourceAccess>();
-  deviceOptions = Make<Dx11DeviceOptions>();
+  decodeBufferOptions = Make<Dx11DecodeBufferOptions>();
   gpuPageSlots = CreatePageSlots();
   const bool isDone = resourceManager != nullptr && surfaceBlitter != nullptr &&
-                      resourceAccess != nullptr && deviceOptions != nullptr &&
+                      resourceAccess != nullptr && decodeBufferOptions != nullptr &&
                       gpuPageSlots != nullptr;
   return isDone ? kResultOk : kResultFailed;
 }

@@ -10,7 +10,7 @@
 
 namespace roz {
 
-class Dx11DeviceOptions : public DecodeBufferOptions {
+class Dx11DecodeBufferOptions : public DecodeBufferOptions {
  public:
   Result LoadSettings(DeviceShell&) override;
 };

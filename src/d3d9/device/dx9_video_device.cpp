@@ -70,9 +70,9 @@ Result Dx9VideoDevice::CreateOverlayController() {
 Result Dx9VideoDevice::CreateHostMembers() {
   resourceManager = Make<ResourceManager9>();
   surfaceBlitter = Make<Dx9SurfaceBlitter>();
-  deviceOptions = Make<DecodeBufferOptions>();
+  decodeBufferOptions = Make<DecodeBufferOptions>();
   const bool isDone =
-      resourceManager != nullptr && surfaceBlitter != nullptr && deviceOptions != nullptr;
+      resourceManager != nullptr && surfaceBlitter != nullptr && decodeBufferOptions != nullptr;
   return isDone ? kResultOk : kResultFailed;
 }
 

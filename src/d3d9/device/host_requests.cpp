@@ -26,7 +26,6 @@ namespace {
 constexpr u32 kDone = 0, kLeftToHost = 1;
 constexpr u32 kEscapeAdapterValue = 0x01000B03;
 
-constexpr u32 kMatrixHighDefinition = 11, kMatrixStandardDefinition = 12, kMatrixFullRange = 16;
 constexpr u32 kStandardDefinitionPixels = 442'368;
 
 FloatRect ToFloatRect(const i32 rect[4]) {
@@ -100,11 +99,11 @@ struct HostBlt {
 };
 
 u32 ChooseMatrix(const VideoResource& from, u32 requested) {
-  if (requested == 1) return kMatrixHighDefinition;
-  if (requested == 2) return kMatrixStandardDefinition;
-  if (requested == 3) return kMatrixFullRange;
-  return u64(from.width) * from.height <= kStandardDefinitionPixels ? kMatrixStandardDefinition
-                                                                    : kMatrixHighDefinition;
+  if (requested == 1) return kMatrixToBt709;
+  if (requested == 2) return kMatrixToBt601;
+  if (requested == 3) return kMatrixToBt2020Full;
+  return u64(from.width) * from.height <= kStandardDefinitionPixels ? kMatrixToBt601
+                                                                    : kMatrixToBt709;
 }
 
 }  // namespace

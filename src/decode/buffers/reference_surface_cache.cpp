@@ -104,7 +104,7 @@ Result ReferenceSurfaceCache::Prepare(VideoDevice* device, const Format& format,
     if (bytes > ~0u) return kResultFailed;
     ResourceCreateDesc desc = {
         .heapType = format.memoryRegion, .flags = kFlags, .reserved = 4, .value = u32(bytes)};
-    desc.flags |= device->deviceOptions->GetSurfaceCreationFlags(*device->shell);
+    desc.flags |= device->decodeBufferOptions->GetSurfaceCreationFlags(*device->shell);
     if (format.accessedPhysically) desc.flags |= kCreateAccessedPhysically;
     const Result result =
         device->CreateResource(&next.surface, width, height, ResourceFormat::NV12, desc);

@@ -78,7 +78,7 @@ Result KdxCodecDecoder::CreateResources(VideoDevice* device) {
 }
 
 Result KdxCodecDecoder::CreateBitstreamBuffers(VideoDevice* device) {
-  isTiered_ = device->deviceOptions->bitstreamBufferType == kTieredBuffers;
+  isTiered_ = device->decodeBufferOptions->bitstreamBufferType == kTieredBuffers;
   if (isTiered_ || stagingCopy_) {
     staging_.reset(new (std::nothrow) u8[RoundUp(bitstreamCapacity, kBitstreamUnit)]);
     if (staging_ == nullptr) return kResultFailed;
@@ -110,7 +110,7 @@ Result KdxCodecDecoder::SizeBuffer(VideoDevice* device, SessionBuffer* buffer, u
   const EngineKind engine = traits_.GetDecodeEngine();
   const BufferPlacement placement = {
       .big = device->shell->platform->adapter.engineAvailable[engine] != 0, .engineKind = engine};
-  const u32 flags = device->deviceOptions->GetSurfaceCreationFlags(*device->shell) | hints;
+  const u32 flags = device->decodeBufferOptions->GetSurfaceCreationFlags(*device->shell) | hints;
   const Result result =
       CreateDecodeBuffer(device, size, memoryRegion, access, &buffer->resource, &placement, flags);
   if (result == kResultOk) buffer->bytes = bytes;

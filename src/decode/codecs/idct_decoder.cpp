@@ -69,7 +69,7 @@ u32 KdxIdctDecoder::GetCreateDpbBytes() const { return GetPlaneBytes(workSurface
 u32 KdxIdctDecoder::GetMacroblockCount() const { return CountMacroblocks(width_, height_); }
 
 Result KdxIdctDecoder::CreateResources(VideoDevice* device) {
-  isTiered_ = device->deviceOptions->inverseTransformBufferType == kTieredBuffers;
+  isTiered_ = device->decodeBufferOptions->inverseTransformBufferType == kTieredBuffers;
   const Result result = CreateBuffers(device);
   return result == kResultOk ? CreateWorkSurface(device) : result;
 }

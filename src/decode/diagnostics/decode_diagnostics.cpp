@@ -23,7 +23,7 @@ DecodeDiagnostics::DecodeDiagnostics() = default;
 DecodeDiagnostics::~DecodeDiagnostics() = default;
 
 Result DecodeDiagnostics::Open(VideoDevice* device, KdxCodecDecoderBase& codec) {
-  const DecodeBufferOptions& options = *device->deviceOptions;
+  const DecodeBufferOptions& options = *device->decodeBufferOptions;
   codec_ = &codec;
   dumps_.codec = codec.codec;
   dumps_.sessionId = codec.GetSessionId();
@@ -70,7 +70,7 @@ void DecodeDiagnostics::NoteSubmission(VideoDevice* device, const DecodeSubmissi
   VideoResource* const target =
       work.decodeTarget != nullptr ? work.decodeTarget : work.downscaleTarget;
   dumps_.DumpSubmission(device, work, target, frame);
-  if ((device->deviceOptions->statisticsFlags & kStatisticsOfPictures) != 0) {
+  if ((device->decodeBufferOptions->statisticsFlags & kStatisticsOfPictures) != 0) {
     statistics_->OpenEntry(target, frame, work.bitstreamSize);
   }
 }

@@ -82,7 +82,7 @@ Result UnlockShared(VideoDevice* device, VideoResource* target, ReadbackSlotReco
 Result UnlockOwn(VideoDevice* device, VideoResource* target, ReadbackSlotRecord record) {
   if (record.surface == nullptr || !record.surface->locked) return kResultFailed;
   const Result result = record.surface->Unlock(device);
-  if (device->deviceOptions->adtMode == kReadbackUntilUnlock) {
+  if (device->decodeBufferOptions->adtMode == kReadbackUntilUnlock) {
     device->DestroyResource(record.surface);
     record.surface = nullptr;
   }

@@ -5,6 +5,7 @@
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
 #include "gpu/commands/command_writer.h"
+#include "gpu/commands/register_programmer.h"
 #include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 constexpr u32 kAddressRegister = 0xA020;  // and the next one; both in units of 256 bytes
 constexpr PatchTypes kPatchTable{48, 98};
+constexpr u32 kColors = RegisterProgrammer::kCapacity;  // one for each sampler
 constexpr u32 kColorWords = 4;
 
 const SurfaceBase& GetTable(VideoResource* resource) { return *GetFramePlane(resource, 0); }
@@ -29,7 +31,7 @@ SamplerColorTable::~SamplerColorTable() {
 
 Result SamplerColorTable::Create(VideoDevice* device) {
   if (resource_ != nullptr) return kResultOk;
-  return device->CreateDefaultResource(&resource_, kCapacity, 1, ResourceFormat::X32B32G32R32F);
+  return device->CreateDefaultResource(&resource_, kColors, 1, ResourceFormat::X32B32G32R32F);
 }
 
 void SamplerColorTable::Release(VideoDevice* device) {
@@ -57,7 +59,7 @@ void SamplerColorTable::WriteAddress(VideoDevice* device) {
 }
 
 void SamplerColorTable::SetColor(VideoDevice* device, u32 index, const u32 color[4]) {
-  if (color == nullptr || index >= kCapacity) {
+  if (color == nullptr || index >= kColors) {
     ROZ_LOG(kLogShaderState);
     return;
   }

@@ -8,8 +8,6 @@ namespace roz {
 // Border colours in GPU memory, to which samplers refer by index. One per device.
 class SamplerColorTable : public RootObject {
  public:
-  static constexpr u32 kCapacity = 32;
-
   explicit SamplerColorTable(const Gpu&);
   ~SamplerColorTable() override;
 

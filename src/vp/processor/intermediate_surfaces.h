@@ -23,7 +23,6 @@ class IntermediateSurfaces {
 
  private:
   WorkSurface intermediate_, work_;
-  std::unique_ptr<VideoProcessorCaps> caps_;
 };
 
 // The deinterlacing mode for the bits of the feature; 0 for none and for several.

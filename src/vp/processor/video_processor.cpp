@@ -102,7 +102,6 @@ void VideoProcessor::Release(VideoDevice* device) {
     if (registration_ != nullptr) registrations->Remove(node);
   }
   registration_.reset();
-  caps_.reset();
   if (objects_ != nullptr) objects_->ReleaseAll(device);
   objects_.reset();
   release(yuy2Converter_);
@@ -114,11 +113,6 @@ Result VideoProcessor::SetRenderTarget(VideoResource* target) {
   if (target == nullptr) return kResultFailed;
   target_ = target;
   return kResultOk;
-}
-
-VideoProcessorCaps* VideoProcessor::GetProcessorCaps(VideoDevice* device) {
-  if (caps_ == nullptr) caps_ = Make<VideoProcessorCaps>(device->shell->gpu->hasHdrKernels);
-  return caps_.get();
 }
 
 bool VideoProcessor::AllowsStaticGamma(VideoDevice* device) const {

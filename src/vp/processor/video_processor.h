@@ -51,7 +51,6 @@ class VideoProcessor : public RootObject {
 
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
-  VideoProcessorCaps* GetProcessorCaps(VideoDevice*);  // null when there is no memory
 
   // The word by which others, through device->processorMarks, take the enhancement away: 1.
   u32* GetRegistration() const { return registration_.get(); }
@@ -150,7 +149,6 @@ class VideoProcessor : public RootObject {
   std::unique_ptr<ProcessingObjectCache> objects_;
   std::unique_ptr<DenoiseEstimatorHolder> estimators_;
 
-  std::unique_ptr<VideoProcessorCaps> caps_;
   std::unique_ptr<ProcAmpPass> procAmp_;
   std::unique_ptr<ScalingOperation> scalings_[2];  // each keeps its constants; [1]: to the target
   std::unique_ptr<PictureConverter> scaler_;

@@ -20,7 +20,7 @@ namespace {
 class EnginePower : public AdapterTest {
  protected:
   EnginePower() {
-    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
+    device.decodeBufferOptions = std::make_unique<DecodeBufferOptions>();
     power.Initialize(&device);
     requests.clear();
   }
@@ -262,7 +262,7 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
   shell.listener = std::make_unique<SystemEventListener>();
   shell.listener->queues = std::make_unique<RozQueues>();
   ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
-  device.deviceOptions->delayedCreate = true;
+  device.decodeBufferOptions->delayedCreate = true;
   for (const u32 state : {0x10001, 0x10002, 0x18003}) {
     EXPECT_EQ(power.RequestState(&device, state, 0, false), 1u);
   }

@@ -53,21 +53,5 @@ TEST(OsThread, RunsOneBodyAtATimeAndAsksItToStop) {
   EXPECT_EQ(bodies, 2u);
 }
 
-TEST(OsThread, RunsAsAJobHereOrOnAThreadOfItsOwn) {
-  u32 ranOn = 0;
-  int device = 0;
-  const auto work = [&] { ranOn = os::GetThreadId(); };
-
-  OsThread here({work, &device});
-  EXPECT_EQ(here.GetStartArgument(), &device);
-  EXPECT_TRUE(here.RunInline());
-  EXPECT_EQ(ranOn, os::GetThreadId());
-  EXPECT_FALSE(here.RunInline()) << "a job runs once";
-
-  OsThread elsewhere({work, &device});
-  EXPECT_TRUE(elsewhere.RunAndWait());
-  EXPECT_NE(ranOn, os::GetThreadId());
-}
-
 }  // namespace
 }  // namespace roz

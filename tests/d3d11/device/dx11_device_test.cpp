@@ -14,7 +14,7 @@ class Dx11Device : public testing::Test {
 };
 
 TEST_F(Dx11Device, EveryVariantIsCreatedAndLeavesNothing) {
-  for (u32 variant = 0; variant <= u32(GpuVariant::k146); ++variant) {
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     Dx11Host host(RozDxxCreateDevice, GpuVariant(variant));
     EXPECT_TRUE(host.CreateDevice()) << variant;
     host.DestroyDevice();

@@ -345,7 +345,7 @@ TEST(Dx9Decoder, TargetsMayGoWhileTheirCopiesAreRead) {
     SCOPED_TRACE(mode);
     Decoding9 decoding;
     Dx9Player& player = *decoding.player;
-    decoding.host.device->deviceOptions->adtMode = mode;
+    decoding.host.device->decodeBufferOptions->adtMode = mode;
     ASSERT_TRUE(player.Open());
     u32 request[7] = {0, 0, 0, 1, 64, 32, 0}, pitch[2] = {};
     const DxvaPrivateBuffer in = {request, sizeof(request)};

@@ -17,7 +17,7 @@ class Dx9Device : public testing::Test {
 };
 
 TEST_F(Dx9Device, EveryVariantIsCreatedAndLeavesNothing) {
-  for (u32 variant = 0; variant <= u32(GpuVariant::k146); ++variant) {
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     Dx9Host host(mmdllInitUMDFuncs, GpuVariant(variant));
     EXPECT_TRUE(host.CreateDevice()) << variant;
     EXPECT_NE(host.deviceFunctions[69], nullptr);

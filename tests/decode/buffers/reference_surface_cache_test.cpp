@@ -20,7 +20,9 @@ constexpr u8 kNone = KdxReferenceList::kNone;
 
 class ReferenceSurfaceCacheTest : public testing::Test {
  protected:
-  ReferenceSurfaceCacheTest() { device.deviceOptions = std::make_unique<DecodeBufferOptions>(); }
+  ReferenceSurfaceCacheTest() {
+    device.decodeBufferOptions = std::make_unique<DecodeBufferOptions>();
+  }
   ~ReferenceSurfaceCacheTest() override {
     cache.Release(&device);
     EXPECT_EQ(device.liveResources, 0u);

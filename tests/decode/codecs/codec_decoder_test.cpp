@@ -119,8 +119,8 @@ TEST(CodecDecoder, ALaterBatchCompletesAPicture) {
     for (const bool swaps : {false, true}) {
       SCOPED_TRACE(mode.name);
       DecodeSession session(GpuVariant::k130c);
-      session.device.deviceOptions->bitstreamBufferType = mode.bufferType;
-      session.device.deviceOptions->useIntermediateBuffers = mode.staging;
+      session.device.decodeBufferOptions->bitstreamBufferType = mode.bufferType;
+      session.device.decodeBufferOptions->useIntermediateBuffers = mode.staging;
       session.traits.swapsBitstreamWords = swaps;
       TestCodec codec(session);
       session.Open(&codec);
@@ -152,8 +152,8 @@ TEST(CodecDecoder, ALaterBatchCompletesAPicture) {
 
 TEST(CodecDecoder, PicturesMayShareABitstreamBuffer) {
   DecodeSession session(GpuVariant::k130c);
-  session.device.deviceOptions->bitstreamBufferType = 0;
-  session.device.deviceOptions->disableRenaming = true;
+  session.device.decodeBufferOptions->bitstreamBufferType = 0;
+  session.device.decodeBufferOptions->disableRenaming = true;
   TestCodec codec(session);
   session.Open(&codec);
   VideoResource* last = nullptr;
@@ -296,7 +296,7 @@ TEST(CodecDecoder, BadPicturesRecreateTheSession) {
 
 TEST(CodecDecoder, TooManyBadPicturesInARowFail) {
   DecodeSession session(GpuVariant::k130c);
-  session.device.deviceOptions->inputBufferCount = 0;  // at least 3
+  session.device.decodeBufferOptions->inputBufferCount = 0;  // at least 3
   TestCodec codec(session);
   session.Open(&codec);
   const auto decode = [&] { return session.Decode({MakeParameters(1), MakeBitstream(100)}); };
@@ -318,7 +318,7 @@ TEST(CodecDecoder, TooManyBadPicturesInARowFail) {
 
 TEST(CodecDecoder, UnfinishedPicturesDontStopTheNext) {
   DecodeSession session(GpuVariant::k130c);
-  session.device.deviceOptions->inputBufferCount = 3;
+  session.device.decodeBufferOptions->inputBufferCount = 3;
   TestCodec codec(session);
   session.Open(&codec);
   session.device.locksAreBusy = true;

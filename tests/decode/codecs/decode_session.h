@@ -25,8 +25,8 @@ namespace roz {
 class DecodeSession {
  public:
   explicit DecodeSession(GpuVariant variant) : device(variant), block(device.memory, variant) {
-    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
-    device.deviceOptions->Initialize(*device.shell);
+    device.decodeBufferOptions = std::make_unique<DecodeBufferOptions>();
+    device.decodeBufferOptions->Initialize(*device.shell);
     traits = device.shell->familyCaps->traits;
     device.AddWriter(traits.GetDecodeEngine());
     device.gpu.SetHandler(traits.GetDecodeEngine(), std::ref(block));

@@ -61,8 +61,8 @@ constexpr IdctCase kCases[] = {
 class IdctDecoder : public testing::TestWithParam<IdctCase> {
  protected:
   IdctDecoder() : session(GetParam().variant), codec(session.traits, 64, 32, type) {
-    session.device.deviceOptions->inverseTransformBufferType = GetParam().bufferType;
-    session.device.deviceOptions->useIntermediateBuffers = GetParam().staging;
+    session.device.decodeBufferOptions->inverseTransformBufferType = GetParam().bufferType;
+    session.device.decodeBufferOptions->useIntermediateBuffers = GetParam().staging;
     session.Open(&codec);
   }
 

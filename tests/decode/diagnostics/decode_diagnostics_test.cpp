@@ -13,8 +13,8 @@ class DecodeDiagnosticsTest : public DumpFolder {
   void DecodePictures(u32 statisticsFlags, u32 captureWord) {
     RemoveFiles();
     DecodeSession session(GpuVariant::k130c);
-    session.device.deviceOptions->statisticsFlags = statisticsFlags;
-    session.device.deviceOptions->captureWord = captureWord;
+    session.device.decodeBufferOptions->statisticsFlags = statisticsFlags;
+    session.device.decodeBufferOptions->captureWord = captureWord;
     KdxMpeg2Decoder codec(session.traits, 64, 32);
     session.Open(&codec);
     std::snprintf(statisticsName_, sizeof(statisticsName_), "KDXStats.%08X.bin",

@@ -20,8 +20,8 @@ namespace {
 class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
  protected:
   DecodeTargetLockTest() {
-    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
-    device.deviceOptions->adtGartSurfaces = 2;
+    device.decodeBufferOptions = std::make_unique<DecodeBufferOptions>();
+    device.decodeBufferOptions->adtGartSurfaces = 2;
     device.AddWriter(kEngineDecoder);
     device.AddWriter(kEngineDecoderNew);
     EXPECT_EQ(
@@ -41,8 +41,8 @@ class DecodeTargetLockTest : public testing::TestWithParam<ReadbackMode> {
   }
 
   void Start(ReadbackMode mode, bool preissue, u32 sizeMode = 0, u32 width = 0, u32 height = 0) {
-    device.deviceOptions->adtMode = mode;
-    device.deviceOptions->preissueBlt = preissue;
+    device.decodeBufferOptions->adtMode = mode;
+    device.decodeBufferOptions->preissueBlt = preissue;
     ASSERT_EQ(submission->Open(&device, &handle, &hostReference), kResultOk);
     ASSERT_EQ(submission->SetAuxBufferFormat(&device, &pitch, ResourceFormat::NV12, sizeMode, width,
                                              height),

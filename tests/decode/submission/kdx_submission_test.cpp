@@ -47,7 +47,7 @@ class RecordingSurface : public SurfaceBase {
 class SubmissionTest : public testing::Test {
  protected:
   SubmissionTest() {
-    device.deviceOptions = std::make_unique<DecodeBufferOptions>();
+    device.decodeBufferOptions = std::make_unique<DecodeBufferOptions>();
     for (const EngineKind kind : {kEngineDecoder, kEngineMjpeg}) device.AddWriter(kind);
   }
 
@@ -146,7 +146,7 @@ TEST_F(SubmissionTest, RefusesWhatItCannotSubmit) {
   EXPECT_EQ(submission.Submit(&device, work, true), kResultOk);
   EXPECT_EQ(device.submissions.size(), 1u);
 
-  device.deviceOptions->tossPoints = 0x200;
+  device.decodeBufferOptions->tossPoints = 0x200;
   EXPECT_EQ(submission.Submit(&device, work, true), kResultOk);
   EXPECT_EQ(device.submissions.size(), 1u);
   Close(submission);

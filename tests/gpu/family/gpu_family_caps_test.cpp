@@ -39,6 +39,7 @@ struct Block {
 constexpr u32 kAllCodecs[] = {0xF89F,  0xFA9F,   0xFA9F,   0xFA9F,   0xFA9F,   0xFA9F,   0xFA9F,
                               0xFEBF,  0x1FCBF,  0x3FCBF,  0x1FCBF,  0x1FCBF,  0x3FCBF,  0x3FCBF,
                               0x3FCBF, 0x33FCBF, 0x33DCAE, 0x33FCBF, 0x73DCAE, 0x33DCA2, 0x73DCA2};
+static_assert(std::size(kAllCodecs) == kGpuVariantCount);
 
 TEST(GpuFamilyCaps, EveryVariantHasItsCodecs) {
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {

@@ -269,10 +269,10 @@ TEST(Substreams, AreDrawnWhereTheyAreOffered) {
   for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
     for (const ResourceFormat format : {NV12, YUY2, UYVY, P010}) {
       Test test{GpuVariant(variant)};
-      const auto caps = Make<VideoProcessorCaps>(test.scene.device.shell->gpu->hasHdrKernels);
+      const VideoProcessorCaps caps(*test.scene.device.shell->gpu);
       PlaneResourceDescBase video;
       video.format = format;
-      for (const ResourceFormat target : caps->GetRenderTargetFormats(video)) {
+      for (const ResourceFormat target : caps.GetRenderTargetFormats(video)) {
         SCOPED_TRACE(testing::Message() << variant << ": " << u32(format) << " to " << u32(target));
         SampleDesc substream;
         substream.surface = test.Add(AYUV8888, 8, 8, 'U');
@@ -282,7 +282,7 @@ TEST(Substreams, AreDrawnWhereTheyAreOffered) {
         const std::string log = test.Blt(format, target, {0, 0, 64, 32});
         EXPECT_EQ(test.result, kResultOk) << log;
         video.targetFormat = target;
-        const bool isOffered = !caps->GetSubStreamFormats(video).empty();
+        const bool isOffered = !caps.GetSubStreamFormats(video).empty();
         const bool isDrawn = log.find('~') != std::string::npos;  // all else is the blitter's
         EXPECT_EQ(isDrawn, isOffered) << log;
       }

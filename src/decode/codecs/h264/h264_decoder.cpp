@@ -32,7 +32,7 @@ H264ViewMode GetViewMode(u32 codec) {
 
 void KdxH264DecoderBase::ChooseLevel(VideoDevice* device) {
   const bool keepsSizes = IsOn(device, kSetting_HWKDX_DisableMemSizeChange);
-  parameters_.levelMode = keepsSizes ? 0 : device->deviceOptions->h264Level51Mode;
+  parameters_.levelMode = keepsSizes ? 0 : device->decodeBufferOptions->h264Level51Mode;
   levelIdc_ = parameters_.levelMode == 2 ? kLargestLevel : kUsualLevel;
 }
 

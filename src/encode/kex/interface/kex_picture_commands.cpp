@@ -57,20 +57,21 @@ bool ReadParameters(const PictureBlock& block, u32 level, KexPictureParams* out)
   };
   *out = {.structure = block.structure,
           .pictureType = block.pictureType,
-          .insertHeaders = block.insertHeaders == 1,
-          .insertHeadersAlt = isSet(4, 0, &PictureBlock::insertHeadersAlt),
-          .insertAud = isSet(4, 1, &PictureBlock::insertAud),
-          .endOfSequence = isSet(4, 2, &PictureBlock::endOfSequence),
-          .endOfStream = isSet(4, 3, &PictureBlock::endOfStream),
-          .replacesMask = isSet(5, 4, &PictureBlock::replacesMask),
-          .requestsSlot = isSet(5, 4, &PictureBlock::requestsSlot),
-          .disableTwoPipe = isSet(6, 5, &PictureBlock::disableTwoPipe),
-          .disableMbOffloading = isSet(6, 5, &PictureBlock::disableOffload),
           .inputStaysUntouched = isSet(10, 6, &PictureBlock::inputStaysUntouched),
           .copyInput = isSet(12, 7, &PictureBlock::copyInput),
           .startsIntraRefresh = isSet(0, 8, &PictureBlock::startsIntraRefresh)};
-  if (out->replacesMask) out->availableMask = u16(block.availableMask);
-  if (out->requestsSlot) out->slot = block.slot;
+  KexPictureOptions& options = *out;
+  options = {.insertHeaders = block.insertHeaders == 1,
+             .insertHeadersAlt = isSet(4, 0, &PictureBlock::insertHeadersAlt),
+             .insertAud = isSet(4, 1, &PictureBlock::insertAud),
+             .endOfSequence = isSet(4, 2, &PictureBlock::endOfSequence),
+             .endOfStream = isSet(4, 3, &PictureBlock::endOfStream),
+             .replacesMask = isSet(5, 4, &PictureBlock::replacesMask),
+             .requestsSlot = isSet(5, 4, &PictureBlock::requestsSlot),
+             .disableTwoPipe = isSet(6, 5, &PictureBlock::disableTwoPipe),
+             .disableMbOffloading = isSet(6, 5, &PictureBlock::disableOffload)};
+  if (options.replacesMask) options.availableMask = u16(block.availableMask);
+  if (options.requestsSlot) options.slot = block.slot;
   return true;
 }
 

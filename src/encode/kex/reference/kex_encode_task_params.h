@@ -21,13 +21,8 @@ enum KexPictureType : u32 {
 
 inline constexpr u32 kKexNone = 0xFFFFFFFF;  // no offset, slot or index
 
-// A picture as the session submits it to its reference list.
-struct KexPictureDescriptor {
-  u32 taskTag = 0;  // finds its output
-  KexGpuBuffer* input = nullptr;
-  KeptResource reconstructed;  // a copy for the caller, or null
-  bool bottomField = false;
-  KexPictureType requestedType = kKexPictureAuto;
+// What applications can ask for with a picture, on its whole way to the firmware.
+struct KexPictureOptions {
   bool insertHeaders = false, insertHeadersAlt = false, insertAud = false;
   bool endOfSequence = false, endOfStream = false;
 
@@ -38,6 +33,15 @@ struct KexPictureDescriptor {
   u32 slot = 0;
 
   bool disableTwoPipe = false, disableMbOffloading = false;
+};
+
+// A picture as the session submits it to its reference list.
+struct KexPictureDescriptor : KexPictureOptions {
+  u32 taskTag = 0;  // finds its output
+  KexGpuBuffer* input = nullptr;
+  KeptResource reconstructed;  // a copy for the caller, or null
+  bool bottomField = false;
+  KexPictureType requestedType = kKexPictureAuto;
   bool protectedInput = false;
   bool copyInput = false;
   KeptResource copyTarget, copySecond;

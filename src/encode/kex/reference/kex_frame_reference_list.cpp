@@ -99,8 +99,6 @@ bool KexFrameReferenceList::EncodeAtOnce(const KexPictureDescriptor& given) {
   record_.picture = {.taskTag = given.taskTag,
                      .input = given.input,
                      .requestedType = kKexPictureP,
-                     .disableTwoPipe = true,
-                     .disableMbOffloading = true,
                      .protectedInput = given.protectedInput,
                      .copyInput = true,
                      .copyTarget = given.copyTarget,

@@ -292,20 +292,12 @@ bool KexH264SessionRoot::DescribePicture(VideoDevice* device, const KexPictureIt
     if (picture->input->SetMap(map) != kResultOk) return false;
   }
 
+  static_cast<KexPictureOptions&>(*picture) = params;
+  if (options.twoPipeModeDisabled) picture->disableTwoPipe = true;
+  if (options.mbOffloadingDisabled) picture->disableMbOffloading = true;
   picture->reconstructed = items.reconstructed;
   picture->bottomField = params.structure == kBottomStructure;
   picture->requestedType = kPictureTypes[params.pictureType];
-  picture->insertHeaders = params.insertHeaders;
-  picture->insertHeadersAlt = params.insertHeadersAlt;
-  picture->insertAud = params.insertAud;
-  picture->endOfSequence = params.endOfSequence;
-  picture->endOfStream = params.endOfStream;
-  picture->replacesMask = params.replacesMask;
-  picture->availableMask = params.availableMask;
-  picture->requestsSlot = params.requestsSlot;
-  picture->slot = params.slot;
-  picture->disableTwoPipe = params.disableTwoPipe || options.twoPipeModeDisabled;
-  picture->disableMbOffloading = params.disableMbOffloading || options.mbOffloadingDisabled;
   KexPictureBinding binding = {
       .structure = params.structure,
       .staysUntouched = params.inputStaysUntouched,

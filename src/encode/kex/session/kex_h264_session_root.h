@@ -18,16 +18,9 @@
 namespace roz {
 
 // How an application wants a picture encoded.
-struct KexPictureParams {
-  u32 structure = 1;    // 1 frame, 2 top field, 3 bottom field
-  u32 pictureType = 0;  // 0 any, 1 the second kind of P, 2 IDR, 3 I, 4 P, 5 B
-  bool insertHeaders = false, insertHeadersAlt = false, insertAud = false;
-  bool endOfSequence = false, endOfStream = false;
-  bool replacesMask = false;  // of the long-term references that may be used
-  u16 availableMask = 0;
-  bool requestsSlot = false;  // as a long-term reference
-  u32 slot = 0;
-  bool disableTwoPipe = false, disableMbOffloading = false;
+struct KexPictureParams : KexPictureOptions {
+  u32 structure = 1;                 // 1 frame, 2 top field, 3 bottom field
+  u32 pictureType = 0;               // 0 any, 1 the second kind of P, 2 IDR, 3 I, 4 P, 5 B
   bool inputStaysUntouched = false;  // until it is encoded
   bool copyInput = false;
   bool startsIntraRefresh = false;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <iterator>
+
 #include "platform/types.h"
 
 namespace roz {
@@ -29,7 +31,8 @@ inline constexpr u32 kKexTemporalLayers = 4, kKexQualityLayers = 2;
 inline constexpr u32 kKexLayerCount = kKexTemporalLayers * kKexQualityLayers;
 
 // References from one picture of the lowest temporal layer up to the next, by the number of layers.
-inline constexpr u32 kKexLayerReferences[kKexTemporalLayers] = {1, 1, 2, 4};
+inline constexpr u32 kKexLayerReferences[] = {1, 1, 2, 4};
+static_assert(std::size(kKexLayerReferences) == kKexTemporalLayers);
 
 constexpr u32 GetKexLayerIndex(u32 temporalLayer, u32 qualityLayer) {
   return qualityLayer + kKexQualityLayers * temporalLayer;

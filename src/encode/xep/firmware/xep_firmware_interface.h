@@ -65,8 +65,8 @@ class XepFirmwareInterface : public RootObject {
 
   // --- The session
 
-  Result WriteStreamStart();  // starts the stream
-  Result WriteStreamEnd();    // ends it
+  Result WriteStreamStart();
+  Result WriteStreamEnd();
   Result WriteModeCommand(u32 preset);
   Result WriteSessionInit(const SessionInitRecord& record);
   Result WriteControlWord(u32 value);

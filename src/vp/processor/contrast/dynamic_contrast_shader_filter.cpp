@@ -51,7 +51,7 @@ void DynamicContrastShaderFilter::ReleaseResources(VideoDevice* device) {
   for (Level& level : pyramid_) release(level);
   for (Level& level : history_) release(level);
   curve_.Release();
-  if (isCreated_ && device->legacyFilterState != nullptr) *device->legacyFilterState = state;
+  if (isCreated_ && device->contrastCurveState != nullptr) *device->contrastCurveState = state;
   isCreated_ = false;
 }
 
@@ -59,7 +59,7 @@ Result DynamicContrastShaderFilter::CreateResources(VideoDevice* device) {
   constexpr u32 kBlock = 256;
   constexpr ResourceCreateDesc kReadBack = {.heapType = kHeapPreferAgp, .accessKind = 3},
                                kWritten = {.heapType = kHeapPreferLocal, .accessKind = 2};
-  if (device->legacyFilterState != nullptr) state = *device->legacyFilterState;
+  if (device->contrastCurveState != nullptr) state = *device->contrastCurveState;
   const u32 across = DivideUp(TruncateTo<u32>(rect_.right - rect_.left), kBlock);
   const u32 down = DivideUp(TruncateTo<u32>(rect_.bottom - rect_.top), kBlock);
 

@@ -78,7 +78,7 @@ void HistogramContrastFilter::ReleaseResources(VideoDevice* device) {
     }
   }
   width_ = height_ = 0;
-  if (hadResources && device->legacyFilterState != nullptr) *device->legacyFilterState = state;
+  if (hadResources && device->contrastCurveState != nullptr) *device->contrastCurveState = state;
 }
 
 Result HistogramContrastFilter::Prepare(VideoDevice* device, const FloatRect& rect) {
@@ -87,7 +87,7 @@ Result HistogramContrastFilter::Prepare(VideoDevice* device, const FloatRect& re
   if (width == 0 || height == 0) return kResultFailed;
   if (width == width_ && height == height_) return kResultOk;
   ReleaseResources(device);
-  if (device->legacyFilterState != nullptr) state = *device->legacyFilterState;
+  if (device->contrastCurveState != nullptr) state = *device->contrastCurveState;
 
   constexpr u32 kBlock = 256, kNoiseSize = 16, kShared = 5, kReadBack = 4;  // the last two: heaps
   const u32 across = DivideUp(width, kBlock), down = DivideUp(height, kBlock);

@@ -17,9 +17,10 @@ namespace {
 
 constexpr u32 kFilter = 15;  // for traces
 
-constexpr const char* kTweakHalfBlocks[LevelOptions::kHalfLevels] = {
+constexpr const char* kTweakHalfBlocks[] = {
     ROZ_TWEAK("MotionHalfBlocks0"), ROZ_TWEAK("MotionHalfBlocks1"), ROZ_TWEAK("MotionHalfBlocks2"),
     ROZ_TWEAK("MotionHalfBlocks3"), ROZ_TWEAK("MotionHalfBlocks4"), ROZ_TWEAK("MotionHalfBlocks5")};
+static_assert(std::size(kTweakHalfBlocks) == LevelOptions::kHalfLevels);
 
 // By search mode.
 constexpr u32 kBlockSizes[] = {32, 16, 8, 8};

@@ -198,7 +198,7 @@ TEST(H264Decoder, LevelFollowsThePictureSize) {
   for (const auto& c : kLevels) {
     SCOPED_TRACE(c.name);
     DecodeSession session(GpuVariant::k130c);
-    session.device.deviceOptions->h264Level51Mode = c.levelMode;
+    session.device.decodeBufferOptions->h264Level51Mode = c.levelMode;
     const auto decoder = MakeDecoder(session);
     session.Open(decoder.get());
     const Buffer parameters = MakeParameters({{0, 2, c.widthInMbs - 1},
@@ -296,7 +296,7 @@ TEST(H264Decoder, BuffersHoldAllReferences) {
   for (const SizeCase& c : kSizes) {
     SCOPED_TRACE(c.name);
     DecodeSession session(c.variant);
-    session.device.deviceOptions->h264Level51Mode = 0;
+    session.device.decodeBufferOptions->h264Level51Mode = 0;
     session.traits.pitchAlignment = 16;
     session.traits.hasSeparateH264WorkBuffer = c.isWorkBufferSeparate;
     const auto decoder = MakeDecoder(session, c.codec, 1920, 1088);
@@ -332,7 +332,7 @@ TEST(H264Decoder, ReferencesAreLimitedToTheRoomForThem) {
 // Where memory is short, buffers of level 4.1 must do.
 TEST(H264Decoder, LegacyTriesASmallerLevel) {
   DecodeSession session(GpuVariant::k110a);
-  session.device.deviceOptions->h264Level51Mode = 2;
+  session.device.decodeBufferOptions->h264Level51Mode = 2;
   Result result = kResultFailed;
   for (u32 step = 1; result != kResultOk; ++step) {
     ASSERT_LT(step, 200u);

@@ -121,7 +121,7 @@ TEST(KexFrameReferenceList, WhatEndsTheSequenceGoesToThePictureThatIsCodedLast) 
   ASSERT_TRUE(list.Configure({.bPicPattern = 3}));
   for (u32 i = 0; i < 3; ++i) ASSERT_TRUE(list.EncodePicture({.taskTag = i}));
   EXPECT_EQ(list.GetQueuedCount(), 2u);
-  ASSERT_TRUE(list.EncodePicture({.taskTag = 3, .endOfSequence = true}));
+  ASSERT_TRUE(list.EncodePicture({{.endOfSequence = true}, 3}));
   ASSERT_EQ(recorder.all.size(), 4u);
   for (const KexEncodeTaskParams& picture : recorder.all) {
     EXPECT_EQ(picture.picture.endOfSequence, picture.picture.taskTag == 2);
@@ -148,7 +148,9 @@ TEST(KexFrameReferenceList, ARefusedFieldCanBeGivenAgain) {
   list.visitor = &recorder;
   EXPECT_TRUE(list.EncodePicture({}));
   EXPECT_FALSE(list.EncodePicture({}));  // the same field twice
-  EXPECT_FALSE(list.EncodePicture({.bottomField = true, .replacesMask = true}));
+  KexPictureDescriptor withoutReferences = {.bottomField = true};
+  withoutReferences.replacesMask = true;
+  EXPECT_FALSE(list.EncodePicture(withoutReferences));
   EXPECT_TRUE(list.EncodePicture({.bottomField = true}));
   EXPECT_EQ(recorder.all.size(), 2u);
 }
@@ -232,19 +234,21 @@ TEST(KexFrameReferenceList, LongTermReferencesStayUntilTheirSlotIsTakenAgain) {
   EXPECT_EQ(recorder.all[3].markings[0].operation, 0u);
 
   // Back to what the receiver has for certain.
-  ASSERT_TRUE(list.EncodePicture({.taskTag = 4, .replacesMask = true, .availableMask = 1}));
+  ASSERT_TRUE(list.EncodePicture({{.replacesMask = true, .availableMask = 1}, 4}));
   EXPECT_EQ(recorder.last.references[0].taskTag, 0u);
   EXPECT_EQ(recorder.last.list0Commands[0].kind, 2u);
   EXPECT_EQ(recorder.last.list0Commands[0].value, 0u);
 
-  ASSERT_TRUE(list.EncodePicture({.taskTag = 5, .requestsSlot = true, .slot = 0}));
+  ASSERT_TRUE(list.EncodePicture({{.requestsSlot = true, .slot = 0}, 5}));
   EXPECT_EQ(recorder.last.references[0].taskTag, 4u);
-  ASSERT_TRUE(list.EncodePicture({.taskTag = 6, .replacesMask = true, .availableMask = 3}));
+  ASSERT_TRUE(list.EncodePicture({{.replacesMask = true, .availableMask = 3}, 6}));
   EXPECT_EQ(recorder.last.references[0].taskTag, 5u);
 
-  EXPECT_FALSE(list.EncodePicture({.replacesMask = true}));
-  EXPECT_FALSE(list.EncodePicture({.requestsSlot = true, .slot = 2}));
-  EXPECT_FALSE(list.EncodePicture({.requestedType = kIdr, .requestsSlot = true, .slot = 1}));
+  EXPECT_FALSE(list.EncodePicture({{.replacesMask = true}}));
+  EXPECT_FALSE(list.EncodePicture({{.requestsSlot = true, .slot = 2}}));
+  KexPictureDescriptor idr = {{.requestsSlot = true, .slot = 1}};
+  idr.requestedType = kIdr;
+  EXPECT_FALSE(list.EncodePicture(idr));
 }
 
 TEST(KexFrameReferenceList, APictureThatTheFirmwareDidNotTakeLeavesNoTrace) {

@@ -167,7 +167,7 @@ TEST_F(KexSessionTest, PicturesThatTheSessionCannotTake) {
   for (u32 i = 0; i < 300; ++i) EXPECT_EQ(Encode({.structure = 0}), kResultFailed);
   EXPECT_EQ(Encode(), kResultOk);
 
-  const KexPictureParams end = {.endOfStream = true}, none;
+  const KexPictureParams end = {{.endOfStream = true}}, none;
   EXPECT_EQ(session->EncodePicture(&device, {.params = &end}, &taskId), kResultOk);
   EXPECT_EQ(taskId, 0u);
   EXPECT_EQ(session->EncodePicture(&device, {.params = &none}, &taskId), kResultFailed);

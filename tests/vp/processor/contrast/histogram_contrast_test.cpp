@@ -14,7 +14,7 @@ namespace roz {
 namespace {
 
 struct HistogramContrast : testing::Test {
-  HistogramContrast() { scene.device.legacyFilterState = std::make_unique<ContrastCurveState>(); }
+  HistogramContrast() { scene.device.contrastCurveState = std::make_unique<ContrastCurveState>(); }
   ~HistogramContrast() override { filter.ReleaseResources(device); }
 
   Result Run(bool contrast, bool gamma, u32 width = 640) {

@@ -63,7 +63,7 @@ TEST_F(LevelContrast, FollowsHowManyPixelsAreDark) {
 TEST(LevelContrastFilter, UsesWhatThePictureBeforeShowed) {
   PassScene scene{GpuVariant::k125a};
   VideoDevice* const device = &scene.device;
-  device->legacyFilterState = std::make_unique<ContrastCurveState>();
+  device->contrastCurveState = std::make_unique<ContrastCurveState>();
   CreatedResources& created = CreatedResources::Watch(scene.device);
   VideoResource* const from = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Xx");
   VideoResource* const to = scene.AddPicture(ResourceFormat::NV12, 640, 480, "Yy");
@@ -94,7 +94,7 @@ TEST(LevelContrastFilter, UsesWhatThePictureBeforeShowed) {
   ASSERT_EQ(run(false), kResultOk);
   EXPECT_EQ(filter.state.curve[512], level);
   filter.ReleaseResources(device);
-  EXPECT_EQ(device->legacyFilterState->curve[512], level);
+  EXPECT_EQ(device->contrastCurveState->curve[512], level);
 }
 
 }  // namespace
