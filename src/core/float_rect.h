@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -53,5 +54,8 @@ constexpr Integer TruncateTo(f64 value) {
   if (value >= f64(Limits::max())) return Limits::max();
   return Integer(value);
 }
+
+// Whole samples up to an edge. A picture of which less than one is seen still has that one.
+constexpr u32 CountSamples(f32 edge) { return std::max(TruncateTo<u32>(edge), 1u); }
 
 }  // namespace roz

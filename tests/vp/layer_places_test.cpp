@@ -37,6 +37,7 @@ struct Request {
   f32 contrast = 1, brightness = 0;
   std::optional<u32> space = {};
   std::optional<HostSize11> constriction = {};
+  std::optional<HostColor11> background = {};
 
   // Neither turned nor translucent videos: all that Direct3D 9 knows.
   bool IsUpright() const {
@@ -67,6 +68,11 @@ const Request kRequests[] = {
      242,
      {0, 0, 320, 181},
      {{NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 320, 240}}}},
+    {"of which one row is seen",
+     320,
+     240,
+     {0, 41, 320, 42},
+     {{NV12, 320, 240, {0, 0, 320, 240}, {0, 41, 320, 281}}}},
     {"of an odd width",
      862,
      480,
@@ -118,6 +124,7 @@ struct Combination {
     request.height = isLarge ? 720 : 480;
     if (isLarge) add("large");
     if (isChosen(8)) request.width -= 214, add("narrow");
+    if (isChosen(8)) request.width -= 10, request.height -= 6, add("smaller");
     request.target = FloatRect::FromSize(request.width, request.height);
     Layer main = {isChosen(3) ? YUY2 : isChosen(4) ? XRGB8888 : NV12, 320, 240};
     if (isDirect3D9 && isChosen(8)) main.format = UYVY;
@@ -141,6 +148,7 @@ struct Combination {
         : format == P010       ? "as deep video"
                                : "as video");
     if (isChosen(6)) main.width = 1920, main.height = 1080, add("reduced");
+    if (isChosen(6)) main.width = 426, main.height = 240, add("426 wide");
     main.from = FloatRect::FromSize(main.width, main.height);
     if (isChosen(4)) main.from = {16, 8, 304, 232}, add("cropped");
     if (isChosen(6)) main.from = {53, 9, 253, 209}, add("cropped at odd places");
@@ -174,10 +182,8 @@ struct Combination {
     const bool isVideo = main.format != XRGB8888;
     if (isVideo && isChosen(4)) request.contrast = 1.5f, add("more contrast");
     if (isVideo && isChosen(4)) request.brightness = 20, add("brighter");
-    // Contrast begins at the black of studio range.
     const auto chooseVideoSpace = [&] {
-      return request.contrast != 1 ? choose({kSpaceSd, kSpaceHd})
-                                   : choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
+      return choose({kSpaceSd, kSpaceSdFull, kSpaceHd, kSpaceHdFull});
     };
     if (isVideo && isChosen(3)) {
       main.space = chooseVideoSpace();
@@ -195,12 +201,25 @@ struct Combination {
       if (isChosen(2)) video.alpha = 0.5f;
       if (isChosen(3)) video.rotation = 180;
       add("a second video");
+      if (isChosen(3)) video.format = YUY2, add("packed");
+      if (isChosen(3)) {
+        video.space = chooseVideoSpace();
+        add("in space " + std::to_string(*video.space));
+      }
+      if (isChosen(3)) video.from = {11, 7, 101, 92}, add("cropped");
+      if (isChosen(3)) video.to = {-31, -21, 99, 83}, add("over the corner");
       request.layers.push_back(video);
     }
+    if (!isDirect3D9 && isChosen(4)) request.background = {{0.6f, 0.3f, 0.2f, 1}}, add("on red");
+    if (isChosen(8)) request.layers[0].to = {-33, -17, 611, 399}, add("beyond the target");
     const bool takesSubtitle = isVideo && !(isDirect3D9 && (format == P010 || main.format == UYVY));
     if (takesSubtitle && isChosen(3)) {
       request.layers.push_back({ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1});
       add("a subtitle");
+      Layer& subtitle = request.layers.back();
+      if (isChosen(4)) subtitle.from = {13, 7, 90, 41}, add("cropped");
+      if (isChosen(4)) subtitle.to = {-11, 207, 290, 341}, add("over the edge");
+      if (isChosen(4)) subtitle.to = {201, 207, 301, 257}, add("unscaled");
       if (isChosen(4)) {
         request.layers.push_back({ARGB8888, 64, 32, {0, 0, 64, 32}, {11, 11, 75, 43}, 0, 1});
         add("another one");
@@ -218,7 +237,7 @@ struct Combination {
 
 // --- Colours
 
-constexpr Color kBlack = {16 / 255.0f, 0.5f, 0.5f}, kVideo = {0.35f, 0.45f, 0.55f};
+constexpr Color kBlack = {16 / 255.0f, 0.5f, 0.5f}, kVideo = {0.2f, 0.46f, 0.56f};
 
 ColorSpace GetColorSpace(std::optional<u32> space) {
   using enum YuvMatrix;
@@ -276,6 +295,7 @@ class Screen {
                                 .target = request.target,
                                 .layers = request.layers,
                                 .space = request.space,
+                                .background = request.background,
                                 .isInterlaced = isInterlaced,
                                 .contrast = request.contrast,
                                 .brightness = request.brightness,
@@ -311,21 +331,22 @@ class Screen {
     const ColorSpace mainColors =
         complete(main, isToVideo ? GetColorSpace(request_->space) : ColorSpace());
     ColorSpace output = GetColorSpace(request_->space);
-    if (isToVideo && !output.IsYuv() && mainColors.IsYuv()) output = mainColors;
+    if (isToVideo && (!output.IsYuv() || hasYuvGraphics_) && mainColors.IsYuv()) {
+      output = mainColors;
+    }
     output = CompleteColors(output, *target_);
 
     trail_.colors.clear();
     for (const VideoResource* const picture : pictures_) trail_.colors[picture] = kVideo;
     for (const FloatPoint point : GetPoints()) {
       if (!Contains(request_->target, point)) continue;
-      Color expected = kBlack;  // as Direct3D 9 gives it, in the colours of video targets
-      if (!hasYuvGraphics_ || !isToVideo) {
-        expected = Convert(device, kBlack, {YuvMatrix::Bt709, ColorRange::Studio}, output);
+      Color expected = Convert(device, kBlack, {YuvMatrix::Bt709, ColorRange::Studio}, output);
+      if (request_->background) {
+        const f32* const c = request_->background->channels;
+        expected = Convert(device, {c[0], c[1], c[2]}, kUsualRgb, output);
       }
       const auto adjust = [&](Color color, const ColorSpace& colors) {
-        const bool isInPlace = hasYuvGraphics_ && isToVideo;  // without a look at the range
-        const f32 black = colors.range == ColorRange::Full && !isInPlace ? 0 : 16,
-                  c = request_->contrast;
+        const f32 black = colors.range == ColorRange::Full ? 0 : 16, c = request_->contrast;
         color[0] = ((color[0] * 255 - black) * c + black + request_->brightness) / 255;
         for (const u32 i : {1, 2}) color[i] = (color[i] - 0.5f) * c + 0.5f;
         return color;
@@ -345,7 +366,9 @@ class Screen {
       const Color found = trail_.GetColor(target_, point);
       for (u32 i = 0; i < 3; ++i) {
         constexpr f32 kLimit = 0.03f;
-        if (std::abs(std::clamp(found[i], 0.0f, 1.0f) - expected[i]) < kLimit) continue;
+        if (std::abs(std::clamp(found[i], 0.0f, 1.0f) - std::clamp(expected[i], 0.0f, 1.0f)) <
+            kLimit)
+          continue;
         char text[160];
         std::snprintf(text, sizeof text, "at %g,%g is %.0f %.0f %.0f, not %.0f %.0f %.0f", point.x,
                       point.y, found[0] * 255, found[1] * 255, found[2] * 255, expected[0] * 255,
@@ -502,8 +525,10 @@ void CompareCombinations(GpuVariant variant, Screen::Make* make) {
     std::string fault = screen.Show(one.request, one.format, false);
     if (fault.empty()) fault = screen.CompareColors();
     EXPECT_EQ(fault, "");
-    if (one.request.IsUpright() && one.request.layers[0].format == NV12) {
+    if (one.request.IsUpright() &&
+        (one.request.layers[0].format == NV12 || one.request.layers[0].format == YUY2)) {
       EXPECT_EQ(screen.Show(one.request, one.format, true), "") << "interlaced";
+      EXPECT_EQ(screen.CompareColors(), "") << "interlaced";
     }
   }
 }

@@ -521,8 +521,8 @@ bool IsSimpleFormatPair(const VideoResource& input, const VideoResource& output)
   if (output.IsNv12Family() && input.IsNv12Family()) return true;
   if (from == YUY2 && to == YUY2) return true;
   if (!input.IsSemiPlanar() && from != YUY2) return false;
-  return to == XRGB8888 || to == ARGB8888 || to == ABGR8888 || to == R16G16B16A16F ||
-         IsTenBitRgb(to);
+  if (to == R16G16B16A16F) return from == P010;
+  return to == XRGB8888 || to == ARGB8888 || to == ABGR8888 || IsTenBitRgb(to);
 }
 
 }  // namespace

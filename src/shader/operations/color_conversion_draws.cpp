@@ -80,7 +80,7 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                      SurfaceFormat toFormat, SurfaceFormat fromFormat, const u8 channels[4]) {
   const bool isUpright = placement.rotation == 0 || placement.rotation == 180;
   const bool isExact = isUpright && HaveSameSize(placement);
-  const u32 height = TruncateTo<u32>(placement.fromRect.bottom);  // nothing from below is mixed in
+  const u32 height = CountSamples(placement.fromRect.bottom);  // nothing from below is mixed in
   const FloatRect texels = isExact ? elements.fromRect : MapWithHalfTexel(elements.fromRect);
   TextureInput input = {
       from,
@@ -101,26 +101,25 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
 Result ConversionDraws::FromNv12(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,
                                  SurfaceBase* chroma, const ScaledPlacement& placement,
                                  const ColorConversionMatrix& matrix, f32 exponent) {
-  const u32 width = std::min(TruncateTo<u32>(placement.fromRect.right), luma->width);
-  const u32 height = std::min(TruncateTo<u32>(placement.fromRect.bottom), luma->height);
+  const u32 width = std::min(CountSamples(placement.fromRect.right), luma->width);
+  const u32 height = std::min(CountSamples(placement.fromRect.bottom), luma->height);
   const FloatRect part = chroma->ScaleRectToSurface(FloatRect::FromSize(width, height));
   const IndexedEntry halfTexel = Register(4, 0.5f / f32(width));
-  return DrawYuvToRgb(
-      device, 39, to,
-      {.planes = TextureInputs{{luma,
-                                {.channels = {0, kOne, kZero, kZero},
-                                 .filter = kFilterLinear,
-                                 .width = width,
-                                 .height = height}},
-                               {chroma,
-                                {.channels = {0, 1, kZero, kZero},
-                                 .filter = kFilterLinear,
-                                 .width = TruncateTo<u32>(part.right - part.left),
-                                 .height = TruncateTo<u32>(part.bottom - part.top)}}},
-       .width = width,
-       .height = height,
-       .vertexEntries = {&halfTexel, 1}},
-      placement, MapWithHalfTexel(placement.fromRect), matrix, &exponent);
+  return DrawYuvToRgb(device, 39, to,
+                      {.planes = TextureInputs{{luma,
+                                                {.channels = {0, kOne, kZero, kZero},
+                                                 .filter = kFilterLinear,
+                                                 .width = width,
+                                                 .height = height}},
+                                               {chroma,
+                                                {.channels = {0, 1, kZero, kZero},
+                                                 .filter = kFilterLinear,
+                                                 .width = CountSamples(part.right - part.left),
+                                                 .height = CountSamples(part.bottom - part.top)}}},
+                       .width = width,
+                       .height = height,
+                       .vertexEntries = {&halfTexel, 1}},
+                      placement, MapWithHalfTexel(placement.fromRect), matrix, &exponent);
 }
 
 Result ConversionDraws::FromNv12FourTaps(VideoDevice* device, SurfaceBase* to, SurfaceBase* luma,

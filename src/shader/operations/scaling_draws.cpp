@@ -177,11 +177,11 @@ Result ConvertNv12ByMatrixCubic(VideoDevice* device, SurfaceBase* to, SurfaceBas
                                 u32 rotation, f32 alpha) {
   const FloatPoint used = {std::min(fromRect.right, f32(luma->width)),
                            std::min(fromRect.bottom, f32(luma->height))};
-  const u32 width = TruncateTo<u32>(used.x), height = TruncateTo<u32>(used.y);
+  const u32 width = CountSamples(used.x), height = CountSamples(used.y);
   const FloatPoint usedChroma = chroma->ScaleSizeToSurface(used);
   TextureInput chromaInput = SamplePair(chroma, chromaFormat, 0, 1);
-  chromaInput.view.width = TruncateTo<u32>(usedChroma.x);
-  chromaInput.view.height = TruncateTo<u32>(usedChroma.y);
+  chromaInput.view.width = CountSamples(usedChroma.x);
+  chromaInput.view.height = CountSamples(usedChroma.y);
 
   const auto rows = MatrixRows(matrix, 0);
   return RunShaderDraw(

@@ -26,10 +26,14 @@ struct VideoProcessor::Frame {
   bool isJoinedUnscaled = false;  // with its sub-stream and its bars, in one step
   bool adjustsColors = true;      // colour controls are the video's: nothing around it gets them
 
-  // Of the main picture. The target's matrix counts where the host has named none for it.
+  // Of the main picture. The target's matrix counts where the host has named none for it, and
+  // between videos the range.
   ColorSpace GetColors() const {
     ColorSpace color = main != nullptr ? main->format.color : ColorSpace();
     if (!color.IsYuv() && request.format.color.IsYuv()) color.matrix = request.format.color.matrix;
+    if (color.range == ColorRange::Unknown && IsVideoFormat(*target)) {
+      color.range = request.format.color.range;
+    }
     return color;
   }
   // From those colours to RGB as the target shows it, with the colour controls.

@@ -96,8 +96,12 @@ Result VideoProcessor::ApplyProcAmp(Frame& frame, VideoResource* to, const Pictu
     procAmp_ = CreateProcAmpPass(*frame.device);
   }
   if (procAmp_ == nullptr) return kResultFailed;
-  return procAmp_->Apply(frame.device, frame.request.procAmp, to, picture.surface, toRect,
-                         picture.rect);
+  // The programs' contrast leaves the black of studio range as it is.
+  constexpr f32 kStudioBlack = 16;
+  f32 procAmp[4];
+  std::copy_n(frame.request.procAmp, std::size(procAmp), procAmp);
+  if (frame.GetColors().range == ColorRange::Full) procAmp[0] += kStudioBlack * (procAmp[1] - 1);
+  return procAmp_->Apply(frame.device, procAmp, to, picture.surface, toRect, picture.rect);
 }
 
 Result VideoProcessor::ComposeToDestination(Frame& frame, const Picture& picture,

@@ -72,7 +72,7 @@ u32 VideoProcessor::Frame::GetBackground(const VideoResource& to) const {
   };
   const u16* const c = request.backgroundColor;
   const u32 color = u32(c[0] >> 8) << 24 | u32(c[1] >> 8) << 16 | u32(c[3] >> 8) << 8 | c[2] >> 8;
-  if (!isRgb(*target)) return color;
+  if (!isRgb(*target) && request.backgroundRgb) return color;  // given in the target's colours
   if (!isRgb(to)) return GetColors().range == ColorRange::Full ? WidenRange(color) : color;
   if (request.backgroundRgb) return *request.backgroundRgb;
   return ColorConversionMatrix(device, main != nullptr ? main->surface : target, nullptr,

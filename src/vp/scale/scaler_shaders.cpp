@@ -43,9 +43,9 @@ Result RunScalerShader(VideoDevice* device, u32 operation, const ScalerSurfaces&
   const bool hasChroma = operation != kHalving;
 
   const auto getInput = [&](SurfaceBase* plane, f32 scale, u32 filter) -> TextureInput {
-    const u32 width = row->view == View::Part ? TruncateTo<u32>(fromRect.right * scale) : 0;
+    const u32 width = row->view == View::Part ? CountSamples(fromRect.right * scale) : 0;
     return {plane,
-            {.filter = filter, .width = width, .height = TruncateTo<u32>(fromRect.bottom * scale)}};
+            {.filter = filter, .width = width, .height = CountSamples(fromRect.bottom * scale)}};
   };
   TextureInput inputs[] = {
       getInput(surfaces.luma, 1, row->filtersLuma ? kFilterLinear : kFilterPoint),

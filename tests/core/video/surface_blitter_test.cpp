@@ -78,6 +78,12 @@ TEST(SurfaceBlitter, CountsRowsOfFieldsInFields) {
   EXPECT_EQ(scene.GetVertexConstants(0, 2), (std::vector<f32>{0, 2}));
   EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{32, 4}));
 
+  // Woven at an odd place, with all samples that it touches.
+  const FloatRect from = {0, 0, 32, 16}, to = {3, 1, 35, 17};
+  EXPECT_EQ(blitter.BltWithFormats(&scene.device, plain, stacked, &to, &from), kResultOk);
+  EXPECT_EQ(scene.GetVertexConstants(0, 2), (std::vector<f32>{1, 0}));
+  EXPECT_EQ(scene.GetVertexConstants(2, 2), (std::vector<f32>{18, 9}));
+
   for (VideoResource* resource : {stacked, plain}) scene.device.DestroyResource(resource);
   blitter.ReleaseResources(&scene.device);
 }
