@@ -29,12 +29,10 @@ class KernelLauncher {
   void Value(const void* value, u32 bytes);
   void Local(u32 bytes);
 
-  // False if anything was refused; then nothing was launched. Without a local size the runtime
-  // chooses one.
+  // Starts no more whole groups than cover the images that are written. False if anything was
+  // refused; then nothing was launched. Without a local size the runtime chooses one.
   bool Run(u32 dimensions, const u32* global, const u32* local = nullptr,
            const u32* offset = nullptr);
-  // The same for each pixel of a part of a picture, no more than the images have that are written.
-  bool RunOver(u32 width, u32 height);
 
  private:
   void Note(i32 result);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "shader/operations/color_conversion_draws.h"
 #include "shader/operations/plane_shaders.h"
 #include "shader/operations/scaling_draws.h"
@@ -80,12 +82,12 @@ Result SeparateChroma(const OperationCall& c) {
 
 // --- Planes as they are
 
-// A group for each 16 bytes of the output; the constants count those of the source.
+// A group for each 16 bytes that both have; the constants count those of the source.
 Result CopyPlane(const OperationCall& c) {
   const PlaneSize size(c.GetPlane(1), R8), from(c.GetPlane(1), RGBA32I), to(c.GetPlane(0), RGBA32I);
   const ThreadGrid counted = {from.width, from.height, 1, 1};
   return RunFilterPass(
-      c, kCopyPlane, {to.width, to.height},
+      c, kCopyPlane, {std::min(to.width, from.width), std::min(to.height, from.height)},
       ConstantWords().AddSize(0, size.width, size.height).Add(40, 1u).Add(48, to.pitch),
       {c.GetPlane(0), c.GetPlane(1)}, &counted);
 }

@@ -150,14 +150,18 @@ TEST(Operations, RunWithWhatTheirRowsAskFor) {
       }
       EXPECT_TRUE(scene.device.submissions.empty());
 
-      // Whatever else a row takes or refuses, it must know which planes there are.
+      // Whatever else a row takes or refuses, it must know which planes there are, and start no
+      // more work than they have elements.
       words = MakeParameters(row);
-      for (VideoResource*& surface : surfaces) {
-        VideoResource* const before = std::exchange(surface, packed);
-        scene.Perform(row.id, surfaces, words);
-        surface = before;
+      for (VideoResource* const other :
+           {packed, scene.Make(Format::NV12, 64, 32), scene.Make(Format::XRGB8888, 2048, 4096)}) {
+        for (VideoResource*& surface : surfaces) {
+          VideoResource* const before = std::exchange(surface, other);
+          scene.Perform(row.id, surfaces, words);
+          surface = before;
+        }
       }
-      TakeComplaints();  // work items where a picture has fewer elements than its source
+      for (const std::string& complaint : TakeComplaints()) ADD_FAILURE() << complaint;
     }
   }
 }

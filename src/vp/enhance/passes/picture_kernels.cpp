@@ -79,12 +79,14 @@ class Launch {
     isDone_ = isEmpty || launcher_.Run(3, global, local, region_ != nullptr ? offset : nullptr);
   }
 
-  // The blocks of a field that touch the region; a search also looks at those around.
+  // The blocks of a field that touch the region; a search also looks at those around. The first
+  // surface is the picture: it has no more blocks than words, and each field has two at least.
   struct Blocks {
     u32 left = 0, top = 0, width, height;
   };
   Blocks FindBlocks(u8 field, u32 size, bool looksAround) {
-    Blocks blocks = {.width = Width(field), .height = Height(field)};
+    Blocks blocks = {.width = std::min(Width(field), std::max(Width(0), 2u)),
+                     .height = std::min(Height(field), std::max(Height(0), 2u))};
     if (region_ == nullptr) return blocks;
     const u32 margin = looksAround ? size - 1 : 0;
     const auto getFirst = [=](f32 edge) {
@@ -100,12 +102,14 @@ class Launch {
     return blocks;
   }
 
-  // The region of a picture, whose surface has it in another size, widened to what items cover.
+  // The region of a picture, whose surface has it in another size, widened to what items cover. It
+  // is made from the first surface, and no larger.
   struct Part {
     u32 left = 0, top = 0, right, bottom;
   };
   Part FindPart(u8 picture, f32 scale) {
-    Part part = {.right = WidthIn(picture, R8), .bottom = Height(picture)};
+    Part part = {.right = std::min(WidthIn(picture, R8), WidthIn(0, R8)),
+                 .bottom = std::min(Height(picture), Height(0))};
     if (region_ == nullptr) return part;
     const auto roundDown = [scale](f32 edge, u32 unit, u32 limit) {
       return std::min(TruncateTo<u32>(edge * scale), limit) / unit * unit;
@@ -248,7 +252,7 @@ constexpr Row kRows[] = {
        k.Words({0});
        k.Memory({1});
        k.Add(k.Pitch(1));
-       k.Over(k.Width(1), k.Height(1), {16, 16});
+       k.Over(std::min(k.Width(0), k.Width(1)), std::min(k.Height(0), k.Height(1)), {16, 16});
      }},
     {kFullSearch16x16,
      [](Launch& k) {
