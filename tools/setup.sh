@@ -43,10 +43,11 @@ install_packages $packages
 
 # What stands in front of a 32-bit program: nothing, or an emulator where the kernel can't start it.
 # ROZ_EMULATE=1 takes the emulator on every machine. The sanitizers need its memory to end where
-# theirs does, and their search for leaks doesn't end in it. Forked programs can't start threads there.
+# theirs does, so that little room is left for freed memory that they hold back; their search for
+# leaks doesn't end there. Forked programs can't start threads in it.
 emulator=""
 if [ "${ROZ_EMULATE:-0}" = 1 ] || ! /lib/ld-linux.so.2 --version >/dev/null 2>&1; then
   install_packages qemu-user
   emulator="qemu-i386 -R 0xbffff000"
-  export ASAN_OPTIONS=detect_leaks=0 GTEST_FILTER=-*.GoOnInAForkedProcess
+  export ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=16 GTEST_FILTER=-*.GoOnInAForkedProcess
 fi
