@@ -60,8 +60,9 @@ class KnvCommandQueue : public KnvObject {
   bool IsImmediate() const { return (properties & kQueueImmediate) != 0; }
   bool RunsAtOnce() const { return IsImmediate() && waiting_.empty(); }  // nothing is held up
 
-  // Holds the command as long as it waits. A blocking one is done when this returns; on an
-  // immediate queue, commands that bring data to the CPU are so by themselves.
+  // Holds the command as long as it waits. A blocking one is done when this returns, or it fails,
+  // as it does in callbacks of this queue's events; on an immediate queue, commands that bring data
+  // to the CPU are done by themselves.
   i32 Enqueue(KnvCommand* command, bool isBlocking);
 
   // Runs what waits. A command that fails stays, with those behind it, unless it can never run.
@@ -70,13 +71,15 @@ class KnvCommandQueue : public KnvObject {
 
   // Up to the event's command, or all. Held up, it answers so or waits.
   i32 RunUntil(const KnvEvent* orNull, bool waitsForApplication);
-  i32 RunFlushed();  // what was to run before, and was held up
+  void GoOn();  // with what was to run before and was held up, unless another thread does so
 
  private:
   static constexpr u32 kCapacity = 2047;
 
   i32 Run(KnvCommand* command);
-  KnvRef<KnvCommand> GetNext() const;  // that is to run; or null
+  i32 RunFlushed();
+  void Withdraw(const KnvCommand* command);  // if it still waits, it never runs
+  KnvRef<KnvCommand> GetNext() const;        // that is to run; or null
 
   OsMutex runMutex_;       // held as long as commands run, which may call the application
   mutable OsMutex mutex_;  // for the commands of a deferred queue

@@ -95,7 +95,7 @@ i32 KnvSetEventStatus(KnvEvent* event, u32 status) {
 }
 
 void KnvUpdateEventStatus(KnvEvent* event) {
-  if (const KnvRef<KnvCommandQueue> queue = event->queue) queue->RunFlushed();
+  if (const KnvRef<KnvCommandQueue> queue = event->queue) queue->GoOn();
   {
     const ScopedLock lock(event->mutex);
     if (event->IsUserEvent() || event->status != kKnvSubmitted || !IsWorkDone(*event)) return;

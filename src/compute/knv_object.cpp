@@ -115,6 +115,8 @@ KnvObject* KnvFindObject(const void* handle, KnvKind kind) {
 void KnvLeaveDevice(const VideoDevice* device) {
   std::vector<KnvObject*> objects = KnvObjectTable::Get().ListOn(device);
   std::ranges::sort(objects, {}, &KnvObject::kind);
+  // Some let go of others when they leave.
+  const std::vector<KnvRef<KnvObject>> holds(objects.begin(), objects.end());
   for (KnvObject* object : objects) object->LeaveDevice();
   for (KnvObject* object : objects) {
     if (object->kind == KnvKind::Device) static_cast<KnvDevice*>(object)->videoDevice = nullptr;

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <functional>
+#include <thread>
 
 #include "compute/event.h"
 #include "compute/kernel_arguments.h"
@@ -220,6 +223,52 @@ TEST_F(CommandQueue, CallbacksMayFlushIt) {
   EXPECT_EQ(ran, (Numbers{1, 2, 3}));
   EXPECT_EQ(deleted, 3u);
   KnvReleaseObject(event);
+}
+
+[[gnu::stdcall]] void CallFunction(void*, u32, void* function) {
+  (*static_cast<std::function<void()>*>(function))();
+}
+
+// Where a blocking command can't be done at once, it fails and never runs: its memory may be gone.
+TEST_F(CommandQueue, WithdrawsBlockingCommandsThatItRefuses) {
+  failing = 1;
+  Enqueue(queue, 1);
+  EXPECT_EQ(Enqueue(queue, 2, {}, true), kKnvInvalidOperation);
+  failing = 0;
+  EXPECT_EQ(queue->Finish(), kKnvSuccess);
+  EXPECT_EQ(ran, (Numbers{1}));
+
+  i32 result = 0;
+  std::function<void()> call = [&] { result = Enqueue(queue, 4, {}, true); };
+  KnvEvent* event = nullptr;
+  Enqueue(queue, 3, {.event = &event});
+  event->callbacks[kKnvSubmitted] = {.function = CallFunction, .userData = &call};
+  EXPECT_EQ(queue->Finish(), kKnvSuccess);
+  EXPECT_EQ(result, kKnvInvalidOperation);
+  EXPECT_EQ(ran, (Numbers{1, 3}));
+  KnvReleaseObject(event);
+}
+
+// Whoever asks may hold a lock that the callback needs.
+TEST_F(CommandQueue, AsksForEventsWhileAnotherThreadIsInACallback) {
+  std::atomic<bool> isEntered = false, mayReturn = false;
+  std::function<void()> wait = [&] {
+    isEntered = true;
+    while (!mayReturn) std::this_thread::yield();
+  };
+  KnvEvent *first = nullptr, *second = nullptr;
+  Enqueue(queue, 1, {.event = &first});
+  Enqueue(queue, 2, {.event = &second});
+  first->callbacks[kKnvSubmitted] = {.function = CallFunction, .userData = &wait};
+  std::thread flusher([this] { queue->Flush(); });
+  while (!isEntered) std::this_thread::yield();
+  KnvUpdateEventStatus(second);
+  EXPECT_EQ(second->status, kKnvQueued);
+  mayReturn = true;
+  flusher.join();
+  EXPECT_EQ(ran, (Numbers{1, 2}));
+  KnvReleaseObject(first);
+  KnvReleaseObject(second);
 }
 
 // The application may complete its event only once it has seen the older work done.

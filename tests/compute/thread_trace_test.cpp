@@ -80,6 +80,16 @@ TEST_F(ThreadTrace, TheGpuHasItsBuffersAsLongAsItWrites) {
   EXPECT_GT(device.submissions.size(), submissions) << "nobody has stopped it";
 }
 
+TEST_F(ThreadTrace, LetsGoOfItsBuffersWithTheDevice) {
+  ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);
+  EXPECT_EQ(Enqueue(kTraceBegin), kKnvSuccess);
+  ReleaseBuffers();
+  for (KnvMemObject*& buffer : buffers) buffer = KnvCreateBuffer(context, 0, 4096, nullptr);
+  ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);  // only the GPU has the first ones
+  KnvLeaveDevice(&device);
+  EXPECT_EQ(trace->GetVideoDevice(), nullptr);
+}
+
 TEST_F(ThreadTrace, FollowsTheOrderOfItsOperations) {
   ASSERT_EQ(trace->BindBuffers(4, buffers, 4096), kKnvSuccess);
   EXPECT_EQ(Enqueue(kTraceEnd), kKnvInvalidOperation);
