@@ -127,7 +127,7 @@ void RozQueues::Queue::Run(Job job, std::unique_lock<std::mutex>& lock) {
   changed.NotifyAll();
 }
 
-// Where the system refuses the queue its thread, whoever waits for jobs runs them.
+// Where the system refuses the queue its thread, whoever waits for jobs runs them, once they may.
 template <typename Predicate>
 void RozQueues::Queue::RunUntil(std::unique_lock<std::mutex>& lock, Predicate isDone) {
   if (isDone()) return;
@@ -138,7 +138,7 @@ void RozQueues::Queue::RunUntil(std::unique_lock<std::mutex>& lock, Predicate is
   while (!isDone()) {
     if (std::optional<Job> job = TakeNext()) {
       Run(std::move(*job), lock);
-    } else if (IsBusy()) {
+    } else if (IsBusy() || isPaused) {
       changed.Wait(lock);
     } else {
       return;

@@ -204,6 +204,7 @@ void VideoResource::ReleaseResources(VideoDevice* device) {
 void VideoResource::ReleaseMembers(VideoDevice* device) {
   if (underlayRegistration_ != nullptr) underlayRegistration_->Unregister(device);
   underlayRegistration_.reset();
+  shadowLockCount_ = 0;  // nothing is copied back: the host may have taken the memory already
   ReleaseShadow(device);
 }
 

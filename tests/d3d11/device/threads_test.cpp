@@ -184,6 +184,15 @@ TEST(Threads11, NoPictureIsLostWhileOthersOpenAndClose) {
 }
 
 // The host doesn't wait for a call that still uses what it destroys, and the call may still use it.
+// Commands may name memory that went while they were written; a host refuses them.
+void ForgetLostMemory() {
+  for (const std::string& complaint : TakeComplaints()) {
+    EXPECT_TRUE(complaint == "a patch entry names a word that holds no address" ||
+                complaint.starts_with("the decoder's target takes "))
+        << complaint;
+  }
+}
+
 TEST(Threads11, SurfacesMayGoDuringACall) {
   GetMachine().registry[kAdapterRegistryPath] = {};
   Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
@@ -207,7 +216,7 @@ TEST(Threads11, SurfacesMayGoDuringACall) {
     host.CallVideo(12, &player.decoder);
     EXPECT_EQ(destroy, nullptr) << "the call asks nothing of the host";
     host.engines.FinishAll();
-    TakeComplaints();  // of commands that name the lost memory
+    ForgetLostMemory();
 
     host.CallVideo(50, &player.view);
     player.target = host.CreateResource(kDxgiNv12, 64, 32, {.usage = kUsageDecodeOutput11});
@@ -237,7 +246,7 @@ TEST(Threads11, PicturesOfEncodersMayGoDuringACall) {
     encoder.Submit();  // it may have to wait: then it asks nothing of the host
     if (i % 2 != 0) encoder.Fetch();
     if (replace != nullptr) std::exchange(replace, nullptr)();
-    TakeComplaints();  // of commands that name the lost memory
+    ForgetLostMemory();
     ASSERT_TRUE(encoder.Submit());
   }
   encoder.Close();
