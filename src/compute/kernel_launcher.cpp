@@ -56,6 +56,11 @@ void KernelLauncher::Local(u32 bytes) { Value(nullptr, bytes); }
 
 bool KernelLauncher::Run(u32 dimensions, const u32* global, const u32* local, const u32* offset) {
   if (kernel_ == nullptr || !isGood_ || argCount_ != kernel_->desc.args.size()) return false;
+  return KnvEnqueueNDRangeKernel(kernel_, queue_, dimensions, offset, global, local) == kKnvSuccess;
+}
+
+bool KernelLauncher::RunOver(u32 dimensions, const u32* global, const u32* local,
+                             const u32* offset) {
   constexpr u32 kDimensions = 3;
   const u32 written[kDimensions] = {writtenWidth_, writtenHeight_};
   u32 items[kDimensions] = {};
@@ -63,7 +68,7 @@ bool KernelLauncher::Run(u32 dimensions, const u32* global, const u32* local, co
     const u32 group = local != nullptr ? std::max(local[i], 1u) : 1;
     items[i] = written[i] != 0 ? std::min(global[i], RoundUp(written[i], group)) : global[i];
   }
-  return KnvEnqueueNDRangeKernel(kernel_, queue_, dimensions, offset, items, local) == kKnvSuccess;
+  return Run(dimensions, items, local, offset);
 }
 
 }  // namespace roz

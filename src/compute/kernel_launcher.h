@@ -29,10 +29,14 @@ class KernelLauncher {
   void Value(const void* value, u32 bytes);
   void Local(u32 bytes);
 
-  // Starts no more whole groups than cover the images that are written. False if anything was
-  // refused; then nothing was launched. Without a local size the runtime chooses one.
+  // False if anything was refused; then nothing was launched. Without a local size the runtime
+  // chooses one.
   bool Run(u32 dimensions, const u32* global, const u32* local = nullptr,
            const u32* offset = nullptr);
+  // The same where each work item writes at least one element of an image: no more whole groups
+  // than cover the images.
+  bool RunOver(u32 dimensions, const u32* global, const u32* local = nullptr,
+               const u32* offset = nullptr);
 
  private:
   void Note(i32 result);

@@ -42,6 +42,7 @@ constexpr Request kRequests[] = {
     {"source partly before the picture", kWhole, {-32, -16, 32, 16}, kWhole},
     {"source beside the picture", kWhole, {64, 0, 128, 32}, kWhole},
     {"all of them", {-5, -7, 300, 200}, {-9, 3, 90, 77}, {-50, 6, 500, 90}},
+    {"no source", kWhole, {5, 5, 5, 5}, kWhole},
     {"nothing", {10, 10, 10, 10}, {5, 5, 5, 5}, {7, 7, 7, 7}},
     {"exchanged edges", {64, 32, 0, 0}, {64, 32, 0, 0}, {64, 32, 0, 0}}};
 

@@ -210,8 +210,9 @@ Result CM2Core::RequestBaseClocks(VideoDevice* device) {
   EnginePowerControl* const power = shell_->enginePower.get();
   if (hasBaseClocks_ || power == nullptr) return kResultOk;
   constexpr u32 kBaseClock = 30'000;
-  hasBaseClocks_ = true;
-  return power->RequestEnginePower(device, 0, 0, kBaseClock, 0, 0, kEngineMjpeg);
+  const Result result = power->RequestEnginePower(device, 0, 0, kBaseClock, 0, 0, kEngineMjpeg);
+  hasBaseClocks_ = result == kResultOk;
+  return result;
 }
 
 // The engine clock can't go higher than the limit: less must do, if we are near it.

@@ -75,6 +75,7 @@ bool PicturePlace::ClipTo(const FloatRect& window) {
 }
 
 bool PicturePlace::ClipToPictures(const FloatRect& fromPicture, const FloatRect& toPicture) {
+  if (IsEmpty(from)) return false;
   if (Intersect(from, fromPicture) != from) {
     PicturePlace back = {to, from, (360 - rotation) % 360};
     if (!back.ClipTo(fromPicture)) return false;

@@ -86,7 +86,7 @@ Result DeinterlaceOclPass::Render(VideoDevice* device, const PassSurfaceSet& set
   const u32 width = isWholeView ? u32(area.right) : u32(size.width) / elements.bytes;
   const u32 global[] = {roundUp(width), roundUp(u32(size.height)), 1};
   const u32 local[] = {8, 8, 1};
-  return launch.Run(3, global, local) ? kResultOk : kResultFailed;
+  return launch.RunOver(3, global, local) ? kResultOk : kResultFailed;
 }
 
 void FillFieldSurfaces(PassSurfaceSet* set, VideoResource* output, VideoResource* previous,

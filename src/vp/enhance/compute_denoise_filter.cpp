@@ -45,7 +45,7 @@ Result Launch(VideoDevice* device, Kernel kernel, SurfaceBase* output, SurfaceBa
   }
   const u32 global[] = {RoundUp(DivideUp(width, 4), 8), RoundUp(height, 8), 1};
   const u32 local[] = {8, 8, 1};
-  return launch.Run(3, global, local) ? kResultOk : kResultFailed;
+  return launch.RunOver(3, global, local) ? kResultOk : kResultFailed;
 }
 
 }  // namespace

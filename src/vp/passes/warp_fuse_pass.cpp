@@ -182,7 +182,7 @@ Result LaunchWarpFuse(VideoDevice* device, const WarpFusion& fusion, u32 plane) 
   const auto roundUp = [](f32 length) { return (TruncateTo<u32>(length) + 7) & ~7u; };
   const u32 global[] = {roundUp(rect.right - rect.left), roundUp(rect.bottom - rect.top), 1};
   const u32 local[] = {8, 8, 1};
-  return launch.Run(3, global, local) ? kResultOk : kResultFailed;
+  return launch.RunOver(3, global, local) ? kResultOk : kResultFailed;
 }
 
 }  // namespace

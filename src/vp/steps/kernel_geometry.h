@@ -75,7 +75,7 @@ void AddValues(KernelLauncher& launch, const Values&... values) {
 // As many work items as the width and the height. Without any there is nothing to do.
 inline bool RunOver(KernelLauncher& launch, i32 width, i32 height) {
   const u32 global[] = {u32(width), u32(height)};
-  return width <= 0 || height <= 0 || launch.Run(2, global);
+  return width <= 0 || height <= 0 || launch.RunOver(2, global);
 }
 
 }  // namespace roz

@@ -32,7 +32,7 @@ Result LaunchPolyphase(VideoDevice* device, u32 plane, VideoResource* to, VideoR
     };
     AddValues(launch, getSiting(from), getSiting(to));
   }
-  return launch.Run(2, values.global, values.local) ? kResultOk : kResultFailed;
+  return launch.RunOver(2, values.global, values.local) ? kResultOk : kResultFailed;
 }
 
 // Four pixels of the source to an item
@@ -40,7 +40,7 @@ Result RunDirectional(KernelLauncher& launch, const VideoResource& from) {
   const auto roundUp = [](u32 value) { return RoundUp(value, 8); };
   const u32 global[] = {roundUp((from.width + 1) / 4), roundUp(from.height), 1};
   const u32 local[] = {8, 8, 1};
-  return launch.Run(3, global, local) ? kResultOk : kResultFailed;
+  return launch.RunOver(3, global, local) ? kResultOk : kResultFailed;
 }
 
 TruncatedRect GetRect(u32 width, u32 height) {

@@ -7,6 +7,7 @@
 #include "core/video/color_conversion.h"
 #include "tests/vp/steps/pictures.h"
 #include "vp/hdr/gamut_conversion.h"
+#include "vp/hdr/hdr_kernels.h"
 #include "vp/hdr/hdr_processor.h"
 #include "vp/hdr/transfer_tables.h"
 
@@ -270,6 +271,14 @@ TEST(HdrProcessors, FollowTheMetadataOfEveryPicture) {
   convert(brighter, other, true);
   convert(brighter, other, false);
   EXPECT_EQ(wild, 1u) << "the caller's";
+}
+
+TEST(HdrGraphs, ShowTheWholeTableInANarrowPicture) {
+  Pictures pictures(GpuVariant::k130c);
+  VideoResource* const picture = pictures.Make(ResourceFormat::P010, 320, 240);
+  VideoResource* const table = pictures.Make(ResourceFormat::R32, 1024, 1);
+  ASSERT_EQ(LaunchLutGraph(&pictures.device, picture, table), kResultOk);
+  EXPECT_EQ(pictures.TakeDispatch(), (std::vector<u32>{4, 1, 1})) << "256 entries for each group";
 }
 
 TEST(HdrProcessors, SayWhenNothingWasDrawn) {

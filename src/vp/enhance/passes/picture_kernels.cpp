@@ -76,7 +76,7 @@ class Launch {
     const u32 offset[] = {fromX, fromY, 0};
     if (!isComplete_) return;
     const bool isEmpty = region_ != nullptr && (x == 0 || y == 0);
-    isDone_ = isEmpty || launcher_.Run(3, global, local, region_ != nullptr ? offset : nullptr);
+    isDone_ = isEmpty || launcher_.RunOver(3, global, local, region_ != nullptr ? offset : nullptr);
   }
 
   // The blocks of a field that touch the region; a search also looks at those around. The first
