@@ -174,8 +174,11 @@ void PlatformInfo::RefreshDisplayModes(VideoDevice* device) {
   for (u32 i = 0; device != nullptr && i < kDisplayCount; ++i) {
     if (QueryDisplay(*device, i, &displays, &activeCount)) hasAnswer = true;
   }
-  displays_.Set(displays);
-  if (!hasAnswer) ROZ_LOG(kLogPlatform);
+  if (hasAnswer) {
+    displays_.Set(displays);
+  } else {
+    ROZ_LOG(kLogPlatform);
+  }
 }
 
 bool PlatformInfo::QueryDisplay(VideoDevice& device, u32 index, Displays* displays,
