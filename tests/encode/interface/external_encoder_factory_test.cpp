@@ -203,8 +203,10 @@ TEST_F(ExternalEncoderTest, ASessionMayEndFromItsCallback) {
   const ExternalEncoderBridge::Parameters parameters = {
       0, 1, reinterpret_cast<u32>(&context), [](u32 address, u32, u32) -> u32 {
         auto& self = *reinterpret_cast<Context*>(address);
-        const std::scoped_lock lock(self.turn);
-        EXPECT_EQ(self.test.Run(4, reinterpret_cast<void*>(self.test.session)), kEncodeOk);
+        {
+          const std::scoped_lock lock(self.turn);
+          EXPECT_EQ(self.test.Run(4, reinterpret_cast<void*>(self.test.session)), kEncodeOk);
+        }
         self.isDone.Set();
         return 0;
       }};
