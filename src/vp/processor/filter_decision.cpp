@@ -204,6 +204,7 @@ void ResetPassState(VideoDevice* device, StabilizationParams* state) {
   state->topBorder = state->leftBorder = 0;
   state->hasBorders = 0;
   state->fade = 0;
+  state->delayFrames = 0;
   state->isMeasured = 0;
   state->levelResults = nullptr;
   state->levels = nullptr;
