@@ -411,6 +411,30 @@ TEST_F(KdxDecoderTest, FailureOnTheThreadShowsInThePictures) {
   EXPECT_EQ(stream->GetStatusReport(&device, report, sizeof(report)), kResultFailed);
 }
 
+// It gives back what it has made while another thread may be drawing.
+TEST(KdxDecoder, FailureOnTheThreadSendsNoCommandsOfOthers) {
+  DecodeSession session(GpuVariant::k130c);
+  FakeVideoDevice& device = session.device;
+  device.shell->capEvents = Make<CapEventFrontEnd>(false);
+  CommandWriter& writer = *device.GetWriter(kEngineMain);
+  writer.Begin(64, true);
+  writer.WriteNopWord(&device);
+  writer.Flush();
+
+  KdxDecoder decoder;
+  const auto stream = CreateDecodeStream(&decoder, true);
+  device.failCreation = 6;
+  ASSERT_EQ(stream->Initialize(
+                &device,
+                {.width = 640, .height = 480, .format = ResourceFormat::NV12, .codec = kCodecHevc}),
+            kResultOk);
+  stream->Release(&device);
+  EXPECT_EQ(device.failCreation, 0u);
+  EXPECT_EQ(device.liveResources, 0u);
+  EXPECT_NE(writer.context->cpuPointer, nullptr);
+  writer.FinishFrame(&device);
+}
+
 TEST_F(KdxDecoderTest, AThreadedStreamCanBeMadeAnew) {
   Open(true);
   stream->Release(&device);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <vector>
 
@@ -20,6 +21,7 @@
 #include "standin/decoder_block.h"
 #include "standin/dx11_player.h"
 #include "standin/machine.h"
+#include "tests/vp/observed_device.h"
 
 namespace roz {
 namespace {
@@ -122,6 +124,49 @@ TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
     EXPECT_TRUE(player.Play(1));
   }
   host.DestroyResource(buffer);
+}
+
+// Each film of a session has its own memory.
+TEST(Dx11Decoder, WhatItKeepsIsAsProtectedAsItsPictures) {
+  struct Created : ProgramObserver {
+    void Begin(VideoResource& resource) override {
+      protections.push_back(resource.protectedContent);
+    }
+    std::vector<bool> protections;
+  };
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    Created created;
+    Decoding decoding{GpuVariant(variant)};
+    Dx11Host& host = decoding.host;
+    const ObservedPictures observed(*host.device, created);
+    u32 profileCount = 0;
+    host.CallVideo(0, &profileCount);
+    for (u32 i = 0; i < profileCount; ++i) {
+      Guid guid;
+      host.CallVideo(1, i, &guid);
+      const SampleStream* const stream = FindSampleStream(guid);
+      if (stream == nullptr) continue;
+      SCOPED_TRACE(testing::Message() << variant << ", " << stream->name);
+      Dx11Player player(host, guid, *stream);
+      ASSERT_TRUE(player.Open() && player.Play(7));
+      const u8 shade = *host.GetPixels(player.target);
+      for (const bool isProtected : {true, false}) {
+        host.CallVideo(50, &player.view);
+        host.DestroyResource(player.target);
+        player.target = host.CreateResource(
+            kNv12, 64, 32,
+            {.usage = kUsageDecodeOutput11, .bind = isProtected ? u32(kBindProtected11) : 0});
+        const DecoderViewCreate11 view = {.resource = player.target, .profile = guid};
+        ASSERT_EQ(host.CallVideo(49, &view, &player.view, 0u), kHrOk);
+        created.protections.clear();
+        ASSERT_TRUE(player.Play(7));
+        EXPECT_EQ(*host.GetPixels(player.target), shade);
+        EXPECT_FALSE(created.protections.empty());
+        EXPECT_EQ(std::ranges::count(created.protections, !isProtected), 0);
+      }
+      player.Close();
+    }
+  }
 }
 
 TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
