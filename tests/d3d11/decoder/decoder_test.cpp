@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -124,6 +125,36 @@ TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
     EXPECT_TRUE(player.Play(1));
   }
   host.DestroyResource(buffer);
+}
+
+TEST(Dx11Decoder, H264PicturesMayFillTheBuffersThatHostsBring) {
+  const SampleStream& stream = GetH264Stream();
+  for (const GpuVariant variant : {GpuVariant::k110b, GpuVariant::k130c, GpuVariant::k146}) {
+    SCOPED_TRACE(u32(variant));
+    Decoding decoding(variant);
+    Dx11Host& host = decoding.host;
+    Dx11Player& player = decoding.player;
+    ASSERT_TRUE(player.Open() && player.Play(7));
+    for (u32 i = 0; i < player.buffers.size(); ++i) {
+      std::vector<u8> bytes = stream.MakeBuffer(player.buffers[i].type, 7);
+      const auto whole =
+          std::ranges::find(player.buffers, u32(kDxvaBitstream), &DecoderBuffer11::type);
+      const u32 room = host.GetPicture(whole->resource).GetBytes();
+      if (player.buffers[i].type == kDxvaBitstream) bytes.resize(room);
+      if (player.buffers[i].type == kDxvaSlices) {
+        std::memcpy(&bytes[stream.sliceLength], &room, sizeof(room));
+      }
+      player.Fill(i, bytes);
+    }
+    const DecoderBeginFrame11 begin = {.view = &player.view};
+    ASSERT_EQ(host.CallVideo(11, &player.decoder, &begin), kHrOk);
+    EXPECT_EQ(
+        host.CallVideo(13, &player.decoder, u32(player.buffers.size()), player.buffers.data()),
+        kHrOk);
+    host.CallVideo(12, &player.decoder);
+    host.engines.FinishAll();
+    EXPECT_EQ(decoding.block.pictureCount, 2u);
+  }
 }
 
 // Each film of a session has its own memory.
