@@ -320,6 +320,21 @@ TEST(Dx11Decoder, ComputeChannelAnswersForTheDevice) {
   }
 }
 
+TEST(Dx11Decoder, TheTestChannelCopiesNoProtectedTextures) {
+  constexpr u32 kCopyPlane = 72;
+  Decoding decoding(GpuVariant::k130c);
+  Dx11Host& host = decoding.host;
+  ASSERT_EQ(decoding.Create({kShaderTestGuid, 64, 32, kNv12}), kHrOk);
+  for (const bool isProtected : {false, true}) {
+    Dx11Resource* const textures[] = {
+        host.CreateResource(kNv12, 64, 32),
+        host.CreateResource(kNv12, 64, 32, {.bind = isProtected ? kBindProtected11 : 0u})};
+    const DecoderExtension11 call = {
+        .function = kCopyPlane, .resourceCount = std::size(textures), .resources = textures};
+    EXPECT_EQ(host.CallVideo(10, &decoding.player.decoder, &call), isProtected ? kHrFail : kHrOk);
+  }
+}
+
 TEST(Dx11Decoder, ProtectedTexturesAreNoImages) {
   constexpr u32 kImageFromTexture = 0x3E80003, kHandle = 5;
   Decoding decoding(GpuVariant::k130c);
