@@ -1,7 +1,11 @@
+#include <pthread.h>
+#include <signal.h>
+
 #include <cstdio>
 #include <set>
 #include <vector>
 
+#include "standin/complaints.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -53,6 +57,16 @@ bool PlayAll(Dx9Host& host, Tally* tally) {
   return isOk;
 }
 
+// A program may wait for its signals, or handle them, in one thread only: others leave them to it.
+void CheckSignals() {
+  static const pthread_t application = pthread_self();
+  sigset_t blocked;
+  pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+  if (pthread_equal(application, pthread_self()) == 0 && sigismember(&blocked, SIGTERM) == 0) {
+    Complain("a thread of the library takes the program's signals");
+  }
+}
+
 }  // namespace
 
 bool RunDecode9Road(void* library) {
@@ -62,6 +76,7 @@ bool RunDecode9Road(void* library) {
     for (const bool isThreaded : {false, true}) {
       SetAdapterSetting("EnableDx9MTDecoder", isThreaded ? "1" : "0");
       Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
+      host.cost.pause = CheckSignals;
       if (!host.CreateDevice()) {
         std::printf("  GPU %u has no device\n", variant);
         return false;
