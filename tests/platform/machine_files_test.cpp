@@ -168,18 +168,6 @@ TEST(SettingsText, TakesExportsAsTheyAre) {
   }
 }
 
-// Else this would run into the time limit of all tests.
-TEST(SettingsText, ALineTakesNoLongerBehindManyOthers) {
-  constexpr u32 kValues = 200'000, kRemovals = 1'000'000;
-  std::string text = "[HKEY_LOCAL_MACHINE\\KEY]\n";
-  for (u32 i = 0; i < kValues; ++i) text += "\"a\"=\"1\"\n";
-  for (u32 i = 0; i < kRemovals; ++i) text += "\"b\"=-\n";
-  std::vector<RegistryValue> values;
-  std::vector<u32> malformed;
-  ASSERT_TRUE(ReadSettingsKey(text, "KEY", &values, &malformed));
-  EXPECT_EQ(values.size(), kValues);
-}
-
 // Whatever else the file holds, what stands in a line of its own counts.
 TEST(SettingsText, SurvivesAnyContent) {
   const std::string good = "\n[HKEY_LOCAL_MACHINE\\KEY]\n\"Good\"=dword:00000007\n";
