@@ -59,13 +59,14 @@ bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
 }  // namespace
 
 bool RunDecode11Road(void* library) {
-  bool isOk = true;
   Tally total;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       isOk = PlayAll(library, GpuVariant(variant), isThreaded, &total) && isOk;
     }
-  }
+    return isOk;
+  });
   SetAdapterSetting("EnableMTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",
               kGpuVariantCount, total.decoders, total.codecs.size());

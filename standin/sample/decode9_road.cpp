@@ -70,9 +70,9 @@ void CheckSignals() {
 }  // namespace
 
 bool RunDecode9Road(void* library) {
-  bool isOk = true;
   Tally total;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       SetAdapterSetting("EnableDx9MTDecoder", isThreaded ? "1" : "0");
       Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
@@ -85,7 +85,8 @@ bool RunDecode9Road(void* library) {
       host.DestroyDevice();
       isOk = isOk && host.CountObjects() == 0;
     }
-  }
+    return isOk;
+  });
   SetAdapterSetting("EnableDx9MTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs, %u pictures\n",
               kGpuVariantCount, total.decoders, total.codecs.size(), total.pictures);

@@ -1,11 +1,9 @@
 // A host that loads the library and drives it through its exported functions, one road after the
-// other. Prints what the stand-ins saw, then "ROAD: ok" or "ROAD: FAILED" for each. A number behind
-// the library's path moves the stack by so many bytes.
+// other. Prints what the stand-ins saw, then "ROAD: ok" or "ROAD: FAILED" for each.
 
 #include <dlfcn.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "standin/complaints.h"
@@ -42,40 +40,21 @@ bool RunRoad(const Road& road, const char* path) {
   return isOk && stillThere == nullptr && complaints.empty();
 }
 
-[[gnu::regparm(1)]] int RunRoads(const char* path) {
-  bool isOk = true;
-  for (const Road& road : kRoads) {
-    const bool ran = RunRoad(road, path);
-    std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
-    isOk = isOk && ran;
-  }
-  return isOk ? 0 : 1;
-}
-
-// Compilers of today keep the stack aligned to 16 bytes, those of many programs to 4.
-int RunRoadsOffBy(u32 bytes, const char* path) {
-  int result;
-  asm volatile(
-      "movl %%esp, %%ebx\n\t"
-      "andl $-16, %%esp\n\t"
-      "subl %[bytes], %%esp\n\t"
-      "call *%[function]\n\t"
-      "movl %%ebx, %%esp"
-      : "=a"(result)
-      : "a"(path), [bytes] "S"(bytes), [function] "D"(&RunRoads)
-      : "ebx", "ecx", "edx", "cc", "memory");
-  return result;
-}
-
 }  // namespace
+
 }  // namespace roz
 
 int main(int argc, char** argv) {
-  if (argc != 2 && argc != 3) {
-    std::fprintf(stderr, "usage: %s LIBRARY [BYTES]\n", argv[0]);
+  if (argc != 2) {
+    std::fprintf(stderr, "usage: %s LIBRARY\n", argv[0]);
     return 2;
   }
-  const int result = roz::RunRoadsOffBy(argc == 3 ? std::atoi(argv[2]) : 0, argv[1]);
+  bool isOk = true;
+  for (const roz::Road& road : roz::kRoads) {
+    const bool ran = roz::RunRoad(road, argv[1]);
+    std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
+    isOk = isOk && ran;
+  }
   roz::RemoveSettings();
-  return result;
+  return isOk ? 0 : 1;
 }

@@ -67,6 +67,25 @@ SettingsFolder& GetSettings() {
   return settings;
 }
 
+using PlayFunction = std::function<bool(u32)>;
+
+[[gnu::regparm(2)]] u32 Play(const PlayFunction& play, u32 variant) { return play(variant); }
+
+// The same, with the stack so many bytes off the alignment that compilers of today keep.
+u32 PlayOffBy(u32 bytes, const PlayFunction& play, u32 variant) {
+  u32 result;
+  asm volatile(
+      "movl %%esp, %%ebx\n\t"
+      "andl $-16, %%esp\n\t"
+      "subl %[bytes], %%esp\n\t"
+      "call *%[function]\n\t"
+      "movl %%ebx, %%esp"
+      : "=a"(result), "+d"(variant)
+      : "a"(&play), [bytes] "S"(bytes), [function] "D"(&Play)
+      : "ebx", "ecx", "cc", "memory");
+  return result;
+}
+
 }  // namespace
 
 Dx9Host::InitFunctions FindInitFunctions(void* library) {
@@ -80,6 +99,14 @@ Dx11Host::CreateFunction FindCreateFunction11(void* library) {
 void SetAdapterSetting(const char* name, const char* text) { GetSettings().Set(name, text); }
 
 void RemoveSettings() { GetSettings().Remove(); }
+
+bool PlayOnEachGpu(const PlayFunction& play) {
+  u32 count = 0;
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    count += PlayOffBy(variant % 4 * 4, play, variant);
+  }
+  return count == kGpuVariantCount;
+}
 
 u32 CountPasses(const FakeGpu& gpu) {
   u32 count = 0;
