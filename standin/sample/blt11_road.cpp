@@ -55,7 +55,7 @@ Copy CopyPictureThroughProcessor(Dx11Host& host) {
 // The GPU that runs no shaders leaves another picture than a copy of the host's.
 bool RunBlt11Road(void* library) {
   u32 copies = 0, passes = 0;
-  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     bool isOk = true;
     for (const bool leavesToHost : {true, false}) {
       SetAdapterSetting("DX11_1_VpBltMode", leavesToHost ? "2" : nullptr);
@@ -74,7 +74,7 @@ bool RunBlt11Road(void* library) {
   });
   std::printf("  %u variants: the host copied %u times as its setting says, else %u passes drew\n",
               kGpuVariantCount, copies, passes);
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

@@ -54,7 +54,7 @@ bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
 
 bool RunBlt9Road(void* library) {
   u32 count = 0, passes = 0;
-  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     bool isOk = true;
     Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
@@ -82,7 +82,7 @@ bool RunBlt9Road(void* library) {
     return isOk;
   });
   std::printf("  %u processors on %u variants, %u passes\n", count, kGpuVariantCount, passes);
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

@@ -60,7 +60,7 @@ bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
 
 bool RunDecode11Road(void* library) {
   Tally total;
-  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       isOk = PlayAll(library, GpuVariant(variant), isThreaded, &total) && isOk;
@@ -70,7 +70,7 @@ bool RunDecode11Road(void* library) {
   SetAdapterSetting("EnableMTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",
               kGpuVariantCount, total.decoders, total.codecs.size());
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

@@ -71,7 +71,7 @@ void CheckSignals() {
 
 bool RunDecode9Road(void* library) {
   Tally total;
-  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       SetAdapterSetting("EnableDx9MTDecoder", isThreaded ? "1" : "0");
@@ -90,7 +90,7 @@ bool RunDecode9Road(void* library) {
   SetAdapterSetting("EnableDx9MTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs, %u pictures\n",
               kGpuVariantCount, total.decoders, total.codecs.size(), total.pictures);
-  return isOk && total.codecs.size() == GetSampleStreams().size();
+  return isOkOnAll && total.codecs.size() == GetSampleStreams().size();
 }
 
 }  // namespace roz

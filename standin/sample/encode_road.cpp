@@ -105,7 +105,7 @@ bool RunEncodeRoad(void* library) {
     }
   });
   u32 total = 0;
-  const bool isOk = PlayOnEachGpu([&](u32 variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     Dx11Host host(FindCreateFunction11(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
     Encoder encoder(host);
@@ -123,7 +123,7 @@ bool RunEncodeRoad(void* library) {
   });
   std::printf("  %u variants, one of them without an encoder: %u pictures\n", kGpuVariantCount,
               total);
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz
