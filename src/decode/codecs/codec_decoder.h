@@ -106,6 +106,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
 
   SessionBuffer dpb_, work_;
   bool isProtected_ = false;  // the last target, and so these buffers
+  bool hasPictures_ = false;
   ReferenceSurfaceCache referenceCache_;
 };
 

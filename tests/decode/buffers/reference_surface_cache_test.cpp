@@ -103,6 +103,20 @@ TEST_F(ReferenceSurfaceCacheTest, AnIndexInUseSharesItsSurface) {
   EXPECT_EQ(device.liveResources, 2u);
 }
 
+TEST_F(ReferenceSurfaceCacheTest, OnlyProtectedPicturesReferToBothKinds) {
+  ASSERT_EQ(Prepare(0, {kNone}), kResultOk);
+  VideoResource* const open = Surfaces()[0];
+  format.isProtected = true;
+  ASSERT_EQ(Prepare(0, {0}), kResultOk);
+  EXPECT_TRUE(Surfaces()[0]->protectedContent);
+  EXPECT_EQ(Surfaces()[1], open);
+  ASSERT_EQ(Prepare(1, {0}), kResultOk);
+  EXPECT_TRUE(Surfaces()[1]->protectedContent);
+  format.isProtected = false;
+  ASSERT_EQ(Prepare(2, {0, 1}), kResultOk);
+  EXPECT_EQ(Block()[7], 0u);
+}
+
 TEST_F(ReferenceSurfaceCacheTest, TenBitSurfacesAreWiderAndUsedAgain) {
   format = {.width = 100, .height = 50, .alignment = 32, .memoryRegion = 5};
   list.tenBit = true;
