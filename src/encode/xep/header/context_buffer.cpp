@@ -5,6 +5,8 @@
 
 #include "core/device/video_device.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
+#include "core/resource/video_resource.h"
 #include "encode/xep/session/xep_generation_factory.h"
 
 namespace roz {
@@ -34,9 +36,25 @@ Result ContextBuffer::Create(VideoDevice* device, XepGenerationFactory& generati
   return generation.CreateBuffer(device, u32(size_), &resource);
 }
 
+Result ContextBuffer::Admit(VideoDevice* device, const VideoResource* pictureOrNull) {
+  const bool isProtected = pictureOrNull != nullptr && pictureOrNull->protectedContent;
+  if (!isProtected || resource->protectedContent) return kResultOk;
+  ResourceCreateDesc desc = {.flags = kCreateProtected};  // the host knows where that is
+  if (resource->accessedPhysically) desc.flags |= kCreateAccessedPhysically;
+  VideoResource* other = nullptr;
+  const Result result =
+      device->CreateResource(&other, resource->width, resource->height, resource->format, desc);
+  if (result != kResultOk) return result;
+  open_ = std::exchange(resource, other);
+  lacksPictures = true;
+  return kResultOk;
+}
+
 void ContextBuffer::Release(VideoDevice* device) {
-  if (resource != nullptr) device->DestroyResource(resource);
-  resource = nullptr;
+  for (VideoResource** const buffer : {&resource, &open_}) {
+    if (*buffer != nullptr) device->DestroyResource(*buffer);
+    *buffer = nullptr;
+  }
 }
 
 }  // namespace roz

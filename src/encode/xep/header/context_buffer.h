@@ -22,12 +22,17 @@ class ContextBuffer {
   u64 GetSize() const { return size_; }
 
   Result Create(VideoDevice* device, XepGenerationFactory& generation);
+  // Before each picture. Protected ones leave nothing in open memory: the first gets another
+  // buffer.
+  Result Admit(VideoDevice* device, const VideoResource* pictureOrNull);
   void Release(VideoDevice* device);
 
   ContextLayout layout;
   VideoResource* resource = nullptr;
+  bool lacksPictures = false;  // that the next one may refer to
 
  private:
+  VideoResource* open_ = nullptr;  // the one before, which waiting requests still name
   u64 size_ = 0;
 };
 

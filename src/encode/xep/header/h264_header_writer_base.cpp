@@ -6,6 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/log/trace_logger.h"
 #include "encode/xep/firmware/xep_firmware_interface.h"
+#include "encode/xep/pipeline/encode_resource_list.h"
 #include "encode/xep/session/xep_generation_factory.h"
 #include "platform/rounding.h"
 
@@ -31,7 +32,12 @@ Result H264HeaderWriterBase::Process(VideoDevice* device, PictureRequest* reques
   if (picture.blocks & kBlockPictureA) insertsAud_ = picture.pictureA.insertAud;
   EncodeResourceEntry** const input = picture.GetInputEntry();
   if (input == nullptr || *input == nullptr) return kResultInvalid;
-  return ProcessPicture(device, picture);
+
+  Result result = context_.Admit(device, (*input)->resource);
+  if (context_.lacksPictures) picture.control.typeRequest = kRequestIdr;
+  if (result == kResultOk) result = ProcessPicture(device, picture);
+  if (result == kResultOk) context_.lacksPictures = false;
+  return result;
 }
 
 void H264HeaderWriterBase::Release(VideoDevice* device) {

@@ -53,21 +53,23 @@ Result LegacyHevcHeaderWriter::CreateContextBuffer(VideoDevice* device) {
   return CreateLegacyHevcBuffer(device, context_.GetSize(), 6, 0, &context_.resource);
 }
 
-Result LegacyHevcHeaderWriter::Process(VideoDevice*, LegacyHevcTask& task) {
+Result LegacyHevcHeaderWriter::Process(VideoDevice* device, LegacyHevcTask& task) {
   if (task.lostId != 0 && task.lostId == lastTask_) order_ = lastOrder_;
   if (task.blocks & kBlockPictureA) order_.RequestLayers(task.layersInUse);
   if (!(task.blocks & kBlockPictureControl)) return kResultInvalid;
+  Result result = context_.Admit(device, task.inputPicture);
+  if (result != kResultOk) return result;
 
   // A picture that should begin the stream anew is intra even where the pattern forbids an IDR.
   enum TypeRequest : u32 { kIdr = 1, kIntra = 2 };
   HevcPictureOrder order = order_;
   HevcPictureControlBlock request = task.control;
-  if (request.typeRequest == kIdr) {
+  if (request.typeRequest == kIdr || context_.lacksPictures) {
     order.RequestIdr();
     request.typeRequest = kIntra;
   }
   HevcPicturePlan plan;
-  Result result = order.Add(request, plan);
+  result = order.Add(request, plan);
   if (result != kResultOk) return result;
 
   task.codingType = plan.slice.codingType;
@@ -82,6 +84,7 @@ Result LegacyHevcHeaderWriter::Process(VideoDevice*, LegacyHevcTask& task) {
   lastOrder_ = order_;
   lastTask_ = task.id;
   order_ = order;
+  context_.lacksPictures = false;
   return kResultOk;
 }
 

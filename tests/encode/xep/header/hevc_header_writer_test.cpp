@@ -230,5 +230,20 @@ TEST_F(HevcHeaderWriterTest, HeadersComeOutBeforeTheData) {
   submitter.End();
 }
 
+TEST_F(HevcHeaderWriterTest, ProtectedPicturesBeginAnewInProtectedMemory) {
+  Start(2);
+  const auto isIdr = [&] {
+    Run();
+    return nalKind == HevcNalKind::Idr;
+  };
+  EXPECT_TRUE(isIdr());
+  EXPECT_FALSE(isIdr());
+  const u32 count = device.liveResources;
+  picture->protectedContent = true;
+  EXPECT_TRUE(isIdr());
+  EXPECT_FALSE(isIdr());
+  EXPECT_EQ(device.liveResources, count + 1) << "waiting requests name the one before";
+}
+
 }  // namespace
 }  // namespace roz
