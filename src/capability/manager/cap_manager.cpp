@@ -276,6 +276,7 @@ void CapManager::NotifyTargetInfoEvent(VideoDevice* device) {
   core->UpdateAvailableModes(device);
   core->UpdateStreamModes(device);
   UpdateCurrentModes(*core, device, "NotifyTargetInfoEvent");
+  core->RefreshPerformanceLevel(device);
 }
 
 void CapManager::NotifyPowerEvent(VideoDevice* device) {
