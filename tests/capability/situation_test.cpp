@@ -528,7 +528,7 @@ void Report(Api api, GpuVariant variant, std::vector<Event> events, std::string 
 // What once was forgotten, two events at a time. Other events follow.
 constexpr Event kKnown[][2] = {
     {{Event::kChoice, 1}, {Event::kWhatIf, 3}},  // the default preset
-    {{Event::kPowerSource, 1}, {Event::kChoice, 0}},
+    {{Event::kSilence, 0}, {Event::kChoice, 0}},
     {{Event::kFilm, 1}, {Event::kDisplay, 10}},  // a large display beside television
     {{Event::kOpenDecoder, 1}, {Event::kOpenDecoder, 1}},
     {{Event::kPowerPolicy, 0}, {Event::kDisplay, 1}},  // saves power

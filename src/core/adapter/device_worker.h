@@ -73,7 +73,7 @@ class DeviceWorker : public NotificationReceiver {
   // application may be asked then, and may wait for another event.
   OsMutex mutex_;
   std::vector<WaitingEvent> waiting_;  // one of each device and kind
-  bool powerFlag_ = false;
+  std::atomic<bool> powerFlag_ = false;
   std::atomic<u32> engineState_ = 0, powerPolicy_ = 0;  // from the last power-policy event
 };
 
