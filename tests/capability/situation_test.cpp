@@ -95,7 +95,7 @@ class Computer {
   void LoseDevice();
   void RemakeDevice();
 
-  static constexpr u32 kPicturesToSettle = 12;  // the last ones decide together about clocks
+  static constexpr u32 kPicturesToSettle = 32;  // the last ones decide together about clocks
   Decisions Decide();
 
  private:

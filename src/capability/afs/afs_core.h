@@ -70,7 +70,7 @@ class AFSCore : public CapCore {
   // What pictures need. It falls at once, unless it rises again soon: then several videos play and
   // describe themselves in turns, and it serves the one that needs more until that has ended.
   struct SharedClock {
-    static constexpr u32 kPictures = 10;
+    static constexpr u32 kPictures = 30;
 
     u32 value = 0;  // 10 kHz
     bool takesTurns = false;
