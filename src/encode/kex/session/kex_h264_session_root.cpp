@@ -68,6 +68,7 @@ Result KexH264SessionRoot::CreatePipeline(VideoDevice* device, u32 idrPicId) {
   tasks_ = Make<KexTaskQueue>(packageWriter_.get(), mode == kKexSvc ? kKexSvcTask : kKexTask,
                               GetWorkSurfaceParams());
   if (tasks_ == nullptr) return kResultOutOfMemory;
+  isStarting_ = true;
   if (tasks_->Initialize(device, notification_) != kResultOk) {
     tasks_->Release(device);
     tasks_ = nullptr;

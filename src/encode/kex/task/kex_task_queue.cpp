@@ -139,9 +139,7 @@ Result KexTaskQueue::CreateWorkSurface(VideoDevice* device, bool protectedConten
   return kResultOk;
 }
 
-Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
-                                              bool* hasChanged) {
-  *hasChanged = false;
+Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) {
   if (pictureSurface == nullptr) return kResultFailed;
   if (pictureSurface->protectedContent == protectedContent) return kResultOk;
   if (protectedContent && (device->shell == nullptr || device->shell->platform == nullptr ||
@@ -149,9 +147,7 @@ Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protecte
     return kResultFailed;
   }
   GiveBack(device, &pictureSurface);
-  const Result result = CreateWorkSurface(device, protectedContent);
-  *hasChanged = result == kResultOk;
-  return result;
+  return CreateWorkSurface(device, protectedContent);
 }
 
 void KexTaskQueue::OpenStatsFile(const VideoDevice& device) {
