@@ -200,6 +200,23 @@ TEST_F(H264HeaderWritersTest, HeadersComeWhenTheyAreDue) {
   }
 }
 
+// Whoever gets only the lowest layer needs them, too.
+TEST_F(H264HeaderWritersTest, HeadersThatAreAskedForComeWithTheLowestLayer) {
+  sequence.temporalLayerCount = parameters.pictureA.layersInUse = 3;
+  Start();
+  Run();
+  const std::vector<u32> none = {0, 4}, all = {0, 2, 3, 4};
+  Run({.typeRequest = 1, .forceHeaders = true});
+  EXPECT_EQ(GetHeaders(), none);
+  Run();
+  Run();
+  EXPECT_EQ(GetHeaders(), none);
+  EXPECT_EQ(Run().type, "IDR");
+  EXPECT_EQ(GetHeaders(), all);
+  Run();
+  EXPECT_EQ(GetHeaders(), none);
+}
+
 TEST_F(H264HeaderWritersTest, ARefusedPictureLeavesNoTrace) {
   sequence.idrPeriod = 4;
   Start();

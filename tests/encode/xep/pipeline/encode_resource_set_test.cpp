@@ -35,6 +35,37 @@ TEST_F(EncodeResourceSetTest, TheEncoderGetsACopy) {
   }
 }
 
+// The encoder reads whole blocks.
+TEST_F(EncodeResourceSetTest, TheLastRowAndColumnGoOnBesideThePicture) {
+  constexpr u32 kWidth = 60, kHeight = 22;
+  device.DestroyResource(picture);
+  device.CreateDefaultResource(&picture, kWidth, kHeight, ResourceFormat::NV12);
+  const auto getSample = [&](VideoResource* from, u32 plane, u32 x, u32 y) -> u8& {
+    const SurfaceBase& surface = *GetFramePlane(from, plane);
+    return device.GetPixels(from, plane)[(y * surface.pitch + x) * surface.bytesPerElement];
+  };
+  for (u32 plane = 0; plane < 2; ++plane) {
+    for (u32 y = 0; y < kHeight >> plane; ++y) {
+      for (u32 x = 0; x < kWidth >> plane; ++x) getSample(picture, plane, x, y) = u8(7 * y + x);
+    }
+  }
+
+  XepH264PictureRequest* const request = NewPicture();
+  ASSERT_EQ(set.Process(&device, request), kResultOk);
+  VideoResource* const copy = request->control.inputPicture->resource;
+  for (u32 plane = 0; plane < 2; ++plane) {
+    const u32 lastX = (kWidth >> plane) - 1, lastY = (kHeight >> plane) - 1;
+    for (u32 y = 0; y < 32u >> plane; ++y) {
+      for (u32 x = 0; x < 64u >> plane; ++x) {
+        ASSERT_EQ(getSample(copy, plane, x, y),
+                  getSample(picture, plane, std::min(x, lastX), std::min(y, lastY)))
+            << plane << ": " << x << ", " << y;
+      }
+    }
+  }
+  request->Recycle(&device);
+}
+
 TEST_F(EncodeResourceSetTest, AFailureLeavesNothingBehind) {
   device.failBlit = 1;
   XepH264PictureRequest* const request = NewPicture();
