@@ -392,6 +392,7 @@ struct KexSequencesTest : KexFirmwareTest {
 
     Application fresh(device, firmware, pictures);
     fresh.Open(application.GetStream(), usesBothPipes);
+    fresh.Set({"nothing", 0, [](KexSessionConfig&, u32) {}}, 0);  // but what it begins with
     for (const Step& step : settings) fresh.Set(kSettings[step.command], step.value);
     fresh.Encode({});
     if (!fresh.GetProblem().empty()) return "a fresh session: " + fresh.GetProblem();

@@ -83,7 +83,7 @@ class PropertyStream {
     const bool isIdr = isHevc_ ? unit >> 25 == kHevcIdr : (unit >> 24 & 31) == kH264Idr;
     const bool hasHeaders = !sps.empty() && !pps.empty();
     if (isIdr) pictures_.clear();
-    if (isIdr && awaitsKey && !std::exchange(awaitsKey, false) && !hasHeaders) {
+    if (isIdr && std::exchange(awaitsKey, false) && !hasHeaders) {
       problem = name + "should have brought headers";
     }
     for (u32 highest = layer_; highest < kLayers; ++highest) {
@@ -158,6 +158,10 @@ constexpr Choice kChoices[] = {
     {"constrained intra", H264::ConstrainedIntraPred, Hevc::ConstrainedIntraPred,
      Legacy::ConstrainedIntraPred, 0, 2, Choice::kStatic},
 };
+
+constexpr u32 kLayersInUse = 5, kLayerCount = 9;
+static_assert(kChoices[kLayersInUse].hevc == Hevc::ActiveTemporalLayerCount &&
+              kChoices[kLayerCount].hevc == Hevc::TemporalLayerCount);
 
 class PropertyApplication {
  public:
@@ -301,11 +305,19 @@ constexpr SessionCommand<PropertyApplication> kCommands[] = {
      }},
 };
 
-std::string FindProblem(u32 type, const Steps& steps) {
+struct Start {
+  u32 type, layers;
+};
+
+std::string FindProblem(const Start& start, const Steps& steps) {
+  const u32 type = start.type;
   Encoder encoder(type);
   encoder.options->qpMap = true;
   encoder.block.isLegacy = type == kLegacyHevc;
   PropertyApplication application(encoder);
+  for (const u32 choice : {kLayerCount, kLayersInUse}) {
+    application.Choose(kChoices[choice], start.layers - 1);
+  }
   for (const Step& step : steps) {
     if (!application.GetProblem().empty()) break;
     if (step.command < std::size(kChoices)) {
@@ -331,14 +343,15 @@ std::string FindProblem(u32 type, const Steps& steps) {
   return "";
 }
 
-class PropertySequences : public testing::TestWithParam<u32> {};
-INSTANTIATE_TEST_SUITE_P(Types, PropertySequences, testing::Values(kHevc, kH264, kLegacyHevc));
-
-TEST_P(PropertySequences, SessionsGoOnLikeFreshOnes) {
+TEST(PropertySequences, SessionsGoOnLikeFreshOnes) {
   std::vector<const char*> names;
   for (const Choice& choice : kChoices) names.push_back(choice.name);
   for (const auto& command : kCommands) names.push_back(command.name);
-  TrySequences(300, 20, names, [](const Steps& steps) { return FindProblem(GetParam(), steps); });
+  for (const Start& start :
+       {Start{kHevc, 1}, {kHevc, 3}, {kH264, 1}, {kH264, 2}, {kLegacyHevc, 1}, {kLegacyHevc, 3}}) {
+    SCOPED_TRACE(testing::Message() << "type " << start.type << ", layers " << start.layers);
+    TrySequences(100, 20, names, [&](const Steps& steps) { return FindProblem(start, steps); });
+  }
 }
 
 }  // namespace
