@@ -280,14 +280,14 @@ bool KexFrameReferenceList::Flush(bool endOfSequence, bool endOfStream) {
 
 // The second field of a frame becomes the first of another.
 bool KexFrameReferenceList::StartAnew() {
-  const bool hasLoneField = queuedCount_ % GetPicturesPerFrame() != 0;
-  if (hasLoneField) --queuedCount_;
-  const Queued& lone = queue_[queuedCount_];
-  const bool isFlushed = Flush(false, false);
-  if (hasLoneField && !isFlushed) return Refuse(lone.picture);
-  if (hasLoneField && !SetupPicture(lone.picture, lone.displayNumber, kKexPictureP)) return false;
-  if (isFlushed) progress_ = {};
-  return isFlushed;
+  if (queuedCount_ % GetPicturesPerFrame() != 0) {
+    const Queued lone = queue_[--queuedCount_];
+    if (!Flush(false, false)) return Refuse(lone.picture);
+    if (!SetupPicture(lone.picture, lone.displayNumber, kKexPictureP)) return false;
+  }
+  if (!Flush(false, false)) return false;
+  progress_ = {};
+  return true;
 }
 
 bool KexFrameReferenceList::SetupPicture(const KexPictureDescriptor& picture, u32 displayNumber,

@@ -48,7 +48,7 @@ class KexReferenceList {
   // pool.
   virtual bool EncodePicture(const KexPictureDescriptor& picture) = 0;
   virtual bool Flush(bool endOfSequence, bool endOfStream) = 0;  // encodes what was held back
-  virtual bool StartAnew() = 0;  // the same; then an IDR picture with headers comes, whatever it is
+  virtual bool StartAnew() = 0;  // so does this; an IDR picture with headers comes next
   virtual u32 GetQueuedCount() const { return 0; }
   virtual bool IsWithinFrame() const { return false; }  // the frame's second field is to come
 

@@ -140,8 +140,9 @@ Result KexTaskQueue::CreateWorkSurface(VideoDevice* device, bool protectedConten
 }
 
 Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) {
-  if (pictureSurface == nullptr) return kResultFailed;
-  if (pictureSurface->protectedContent == protectedContent) return kResultOk;
+  if (pictureSurface != nullptr && pictureSurface->protectedContent == protectedContent) {
+    return kResultOk;
+  }
   if (protectedContent && (device->shell == nullptr || device->shell->platform == nullptr ||
                            device->shell->platform->adapter.hasProtectedMemory == 0)) {
     return kResultFailed;
