@@ -150,6 +150,7 @@ struct Setting {
 };
 
 constexpr u32 kWidths[] = {128, 64}, kHeight = 96;  // of the pictures that it has
+constexpr u32 kBaseline = 66, kMain = 77;
 
 // An application with one session.
 class Application {
@@ -313,7 +314,7 @@ constexpr Setting kSettings[] = {
      }},
 };
 
-u32 constexpr Find(std::string_view name) {
+constexpr u32 Find(std::string_view name) {
   u32 place = 0;
   while (kSettings[place].name != name) ++place;
   return place;
@@ -339,7 +340,7 @@ constexpr SessionCommand<Application> kCommands[] = {
      [](Application& a, u32 v) {
        Application::Stream stream = a.GetStream();
        if (v % 2 != 0) stream.width = kWidths[stream.width == kWidths[0]];
-       stream.profile = v / 2 % 2 != 0 ? 66 : 77;
+       stream.profile = v / 2 % 2 != 0 ? kBaseline : kMain;
        if (stream.layers == 0) {
          stream.fieldMode = v / 4 % 3 == 0;
          stream.references = v / 12 % 2 != 0 ? 1 + stream.fieldMode : 0;
@@ -362,7 +363,7 @@ struct KexSequencesTest : KexFirmwareTest {
     Application::Stream stream = {{kStream}, 0, layers};
     stream.width = kWidths[0];
     stream.height = kHeight;
-    stream.profile = 77;
+    stream.profile = kMain;
     application.Open(stream, usesBothPipes);
     Steps settings;  // that the stream has now
     bool hasSettings = false;
@@ -383,7 +384,11 @@ struct KexSequencesTest : KexFirmwareTest {
       if (std::string_view(command.name) != "stream") continue;
       KexSessionConfig config;
       application.GetSession().GetConfig(&config);
-      settings = {{kBPictures, config.pictureControl.bPicPattern}};
+      const u32 bPictures = config.pictureControl.bPicPattern;
+      if (bPictures != 0 && application.GetStream().profile == kBaseline) {
+        return "B pictures go on in the Baseline profile";
+      }
+      settings = {{kBPictures, bPictures}};
       hasSettings = false;
     }
     constexpr u32 kWholeGroup = 8;

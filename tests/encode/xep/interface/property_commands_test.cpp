@@ -6,17 +6,12 @@
 #include <future>
 #include <vector>
 
-#include "core/device/encoder_options.h"
-#include "core/resource/video_resource.h"
-#include "encode/interface/create_encode_factory.h"
 #include "encode/xep/interface/legacy_hevc_factory.h"
 #include "encode/xep/legacy/legacy_hevc_session.h"
 #include "encode/xep/property/analysis_properties.h"
 #include "encode/xep/property/h264_properties.h"
 #include "encode/xep/property/hevc_properties.h"
 #include "encode/xep/property/legacy_hevc_properties.h"
-#include "gpu/commands/command_writer.h"
-#include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "tests/encode/xep/interface/property_application.h"
 

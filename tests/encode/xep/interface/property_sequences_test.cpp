@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <map>
-#include <set>
 #include <string>
+#include <utility>
 
 #include "encode/xep/firmware/firmware_versions.h"
 #include "encode/xep/property/h264_properties.h"
@@ -127,8 +127,6 @@ struct Choice {
   u32 h264, hevc, legacy;
   u32 least, count;
   enum Kind { kOfLayer, kPlain, kStatic } kind = kPlain;  // static: the stream begins anew
-
-  u32 GetId(u32 type) const { return type == kH264 ? h264 : type == kHevc ? hevc : legacy; }
 };
 
 constexpr Choice kChoices[] = {
@@ -167,7 +165,8 @@ class PropertyApplication {
  public:
   explicit PropertyApplication(Encoder& encoder)
       : stream(encoder.type), encoder_(encoder), readCount_(encoder.block.tasks.size()) {
-    if (encoder_.Create(GetVersion()) != kEncodeOk) problem_ = "there is none";
+    if (encoder_.Create(Pick(0x00110000, 0x00100000, 0x00040007)) != kEncodeOk)
+      problem_ = "there is none";
     session_ = encoder_.session;
     SetState(1);
   }
@@ -177,7 +176,7 @@ class PropertyApplication {
   }
 
   void Choose(const Choice& choice, u32 value) {
-    const u32 id = choice.GetId(encoder_.type);
+    const u32 id = Pick(choice.h264, choice.hevc, choice.legacy);
     if (id == kNo) return;
     if (choice.kind == Choice::kStatic) SetState(0);
     if (choice.kind == Choice::kOfLayer) SelectLayer(value % kLayers);
@@ -190,23 +189,17 @@ class PropertyApplication {
 
   // `request`: 1 an IDR picture, 2 an intra one.
   void Encode(u32 request = 0, bool withHeaders = false) {
-    const bool isH264 = encoder_.type == kH264, isHevc = encoder_.type == kHevc;
-    const auto choose = [&](u32 h264, u32 hevc, u32 legacy) {
-      return isH264 ? h264 : isHevc ? hevc : legacy;
-    };
     const u32 type =
-        choose(H264::PictureTypeRequest, Hevc::PictureTypeRequest, Legacy::PictureTypeRequest);
-    const u32 headers = choose(H264::ForceHeaders, Hevc::ForceHeaders, Legacy::ForceHeaders);
+        Pick(H264::PictureTypeRequest, Hevc::PictureTypeRequest, Legacy::PictureTypeRequest);
+    const u32 headers = Pick(H264::ForceHeaders, Hevc::ForceHeaders, Legacy::ForceHeaders);
     encoder_.Get(headers);
     const ValueType headersType = encoder_.value.type;
     encoder_.Set(type, ValueType::Unsigned, request);
     encoder_.Set(headers, headersType, withHeaders);
-    encoder_.Set(
-        choose(H264::InputPictureResource, Hevc::InputPictureResource, Legacy::InputPicture),
-        ValueType::Resource, 0);
-    if (encoder_.type != kLegacyHevc) {
-      encoder_.Set(choose(H264::QpMap, Hevc::QpMap, kNo), ValueType::Resource, 0);
-    }
+    const u32 picture =
+        Pick(H264::InputPictureResource, Hevc::InputPictureResource, Legacy::InputPicture);
+    encoder_.Set(picture, ValueType::Resource, 0);
+    encoder_.Set(Pick(H264::QpMap, Hevc::QpMap, picture), ValueType::Resource, 0);
     Submit();
     stream.awaitsKey |= request == 1 && withHeaders && !encoder_.device.commandSpaceIsFull;
     Read();
@@ -260,14 +253,12 @@ class PropertyApplication {
   PropertyStream stream;
 
  private:
-  u32 GetVersion() const {
-    return encoder_.type == kH264 ? 0x00110000 : encoder_.type == kHevc ? 0x00100000 : 0x00040007;
+  u32 Pick(u32 h264, u32 hevc, u32 legacy) const {
+    return encoder_.type == kH264 ? h264 : encoder_.type == kHevc ? hevc : legacy;
   }
   void SelectLayer(u32 layer) {
-    const u32 id = encoder_.type == kH264   ? u32(H264::LayerIndex)
-                   : encoder_.type == kHevc ? u32(Hevc::LayerIndex)
-                                            : u32(Legacy::LayerIndex);
-    encoder_.Set(id, ValueType::Unsigned, layer);
+    encoder_.Set(Pick(H264::LayerIndex, Hevc::LayerIndex, Legacy::LayerIndex), ValueType::Unsigned,
+                 layer);
   }
   void Submit() {
     const Numbers numbers = GetNumbers(encoder_.type);
