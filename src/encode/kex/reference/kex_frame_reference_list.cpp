@@ -1,6 +1,7 @@
 #include "encode/kex/reference/kex_frame_reference_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "encode/kex/task/kex_work_surface.h"
 #include "platform/rounding.h"
@@ -136,9 +137,13 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
   if (requested > kKexPictureSecondP) requested = kKexPictureAuto;
   if (IsSecondField() && requested != kKexPictureAuto) {
     now.deferredType = requested;
+    now.defersHeaders = picture->insertHeaders;
+    now.defersHeadersAlt = picture->insertHeadersAlt;
   } else {
     if (requested == kKexPictureAuto) requested = now.deferredType;
     now.deferredType = kKexPictureAuto;
+    picture->insertHeaders |= std::exchange(now.defersHeaders, false);
+    picture->insertHeadersAlt |= std::exchange(now.defersHeadersAlt, false);
     if (requested != kKexPictureAuto) {
       *type = requested;
       plansAnew = true;

@@ -45,9 +45,10 @@ class KexFrameReferenceList : public KexReferenceList {
     u32 pictureNumber = 0;  // of all that were accepted
     u32 displayNumber = 0;  // since the last IDR picture
     bool nextIsBottom = true;
-    KexPictureType deferredType = kKexPictureAuto;  // asked for with a second field
-    u32 refreshPictures = 0;                        // P pictures in place of an IDR or I picture
-    u32 refreshSteps = 0;                           // of a sweep over the picture
+    KexPictureType deferredType = kKexPictureAuto;         // asked for with a second field
+    bool defersHeaders = false, defersHeadersAlt = false;  // that came with it
+    u32 refreshPictures = 0;  // P pictures in place of an IDR or I picture
+    u32 refreshSteps = 0;     // of a sweep over the picture
   };
 
   // Entries by parity: what the next pictures refer to, and what takes its place after the B
