@@ -120,6 +120,8 @@ TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
     EXPECT_EQ(host.Call(host.functions.laterFunctionsB[2], &player.decoder, &begin) == kHrOk,
               offset <= 768);
     EXPECT_TRUE(player.Play(1));
+    constexpr u32 kHistogram = 0x403;
+    EXPECT_FALSE(decoding.block.buffers.contains(kHistogram)) << "that of a picture without end";
   }
   host.DestroyResource(buffer);
 }
