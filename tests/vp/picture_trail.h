@@ -250,8 +250,10 @@ class TrackedBlitter : public SurfaceBlitter {
     return kResultFailed;
   }
   Result ColorFillImpl(VideoDevice*, VideoResource* to, u32 color, const FloatRect& rect) override {
+    const FloatRect pixels = {std::trunc(rect.left), std::trunc(rect.top), std::trunc(rect.right),
+                              std::trunc(rect.bottom)};  // as hosts take it
     for (u32 plane = 0; plane < 2; ++plane) {
-      trail_.Write({to, plane}, rect, {}, {}, Paint::Fill(color));
+      trail_.Write({to, plane}, pixels, {}, {}, Paint::Fill(color));
     }
     return kResultOk;
   }
