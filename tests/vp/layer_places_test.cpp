@@ -484,7 +484,7 @@ class Screen {
   std::string FindForeignPixels() const {
     for (const u32 plane : {0, 1}) {  // the colour of RGB comes from chroma
       for (const FloatPoint point : GetEdges()) {
-        for (const f32 side : {-1, 1}) {
+        for (const f32 side : {-1, 0, 1}) {
           for (const Trail::Origin& origin : trail_.FindAll({target_, plane}, point, side)) {
             if (IsForeign(origin)) {
               return "foreign pixels at " + ToText({{{target_, plane}, point}, origin});
