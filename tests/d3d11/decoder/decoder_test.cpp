@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "core/device/video_device.h"
 #include "core/registry/service_registry.h"
 #include "core/settings/driver_settings.h"
+#include "d3d11/decoder/dx11_decoder_object.h"
 #include "d3d11/device/device_creation.h"
 #include "frontend/compute_requests.h"
 #include "frontend/video_guids.h"
@@ -82,6 +84,17 @@ TEST(Dx11Decoder, BigBuffersAreMadeOfPiecesWhereAsked) {
     EXPECT_TRUE(decoding.player.Play(1));
     EXPECT_EQ(decoding.host.mappingCount != 0, isAsked != 0);
   }
+}
+
+TEST(Dx11Decoder, ObjectsSayWhatTheyDecode) {
+  Decoding decoding(GpuVariant::k130c);
+  ASSERT_TRUE(decoding.player.Open());
+  const auto& decoder = *decoding.player.decoder.Get<Dx11DecoderObject>();
+  EXPECT_EQ(std::memcmp(&decoder.GetGuid(), &kH264Decoder, sizeof(Guid)), 0);
+  EXPECT_EQ(decoder.GetCodec(), u32(kCodecH264));
+  const u32 before = decoder.GetDecoderState();
+  for (const u8 content : {1, 2}) ASSERT_TRUE(decoding.player.Play(content));
+  EXPECT_EQ(decoder.GetDecoderState(), before + 2);
 }
 
 TEST(Dx11Decoder, IncompletePicturesAreBlack) {
