@@ -373,7 +373,7 @@ class Screen {
 
   // The same for colours, after that: each picture has one. Ten bits go through tables.
   std::string CompareColors() {
-    if (pictures_[0]->format == P010) return {};
+    if (pictures_[0]->format == P010 || blitter_ == nullptr) return {};
     VideoDevice* const device = &application_->GetDevice();
     const bool isToVideo = IsVideoFormat(*target_);
     const Layer& main = request_->layers[0];
@@ -586,16 +586,19 @@ class Screen {
 class LayerPlaces : public testing::TestWithParam<u32> {
  protected:
   void Compare(Screen::Make* make, bool isOnlyUpright) {
-    Screen screen(GpuVariant(GetParam()), make);
-    for (const Request& request : kRequests) {
-      if (isOnlyUpright && !request.IsUpright()) continue;
-      for (const ResourceFormat format : {XRGB8888, NV12}) {
-        if (format == NV12 && (request.width % 2 != 0 || request.height % 2 != 0)) continue;
-        SCOPED_TRACE(std::string(request.name) + (format == NV12 ? ", as video" : ", as RGB"));
-        EXPECT_EQ(screen.Show(request, format, false), "");
-        EXPECT_EQ(screen.CompareColors(), "");
-        if (request.IsUpright()) {
-          EXPECT_EQ(screen.Show(request, format, true), "") << "interlaced";
+    for (const bool compares : {true, false}) {
+      Screen screen(GpuVariant(GetParam()), make, compares);
+      for (const Request& request : kRequests) {
+        if (isOnlyUpright && !request.IsUpright()) continue;
+        for (const ResourceFormat format : {XRGB8888, NV12}) {
+          if (format == NV12 && (request.width % 2 != 0 || request.height % 2 != 0)) continue;
+          SCOPED_TRACE(std::string(request.name) + (format == NV12 ? ", as video" : ", as RGB") +
+                       (compares ? "" : ", only drawn"));
+          EXPECT_EQ(screen.Show(request, format, false), "");
+          EXPECT_EQ(screen.CompareColors(), "");
+          if (request.IsUpright()) {
+            EXPECT_EQ(screen.Show(request, format, true), "") << "interlaced";
+          }
         }
       }
     }

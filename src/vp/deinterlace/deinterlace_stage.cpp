@@ -351,8 +351,7 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   if (result == kResultOk && output->format == ResourceFormat::NV12Stacked) {
     result = output->ChangeLayoutFormat(device, ResourceFormat::NV12Tiled);
   }
-  const bool hasAllRows = usesKernels || (deinterlacer.singleSurface && !isWindowMethod);
-  if (result == kResultOk && !hasAllRows && around.bottom == whole.bottom) {
+  if (result == kResultOk && around.bottom == whole.bottom) {
     result = CopyLastRows(frame, work);
   }
   if (result == kResultOk && isCopied && !frame.wantsContrast) {
