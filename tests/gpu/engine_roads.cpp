@@ -30,7 +30,7 @@ class EngineRoad : public FrameRoad {
     const u32 picture = frame_++ % kPictures;
     for (u32 video = 0; video < activity_.videos; ++video) {
       if (!Decode(video, picture)) return false;
-      if (activity_.isShown && !Show(video, picture)) return false;
+      if (activity_.shows != EngineActivity::kHidden && !Show(video, picture)) return false;
     }
     if (session_ == nullptr) return true;
     if (!Convert(picture) || !session_->Submit()) return false;
@@ -75,6 +75,7 @@ class EngineRoad9 : public EngineRoad {
     videos_[0].player->block.AttachTo(host_.gpu);
     screen_ =
         host_.CreateResource(kD3dX8R8G8B8, kScreenWidth, kScreenHeight, kResourceProcessorTarget);
+    window_ = host_.CreateResource(kNv12, kWidth, kHeight, 0);
     return OpenProcessor(kD3dX8R8G8B8, &toScreen_) && (activity_.encodes == 0 || OpenEncoder());
   }
   void Close() override {
@@ -138,7 +139,9 @@ class EngineRoad9 : public EngineRoad {
     return isOk;
   }
   bool Show(u32 video, u32 picture) override {
-    return Draw(toScreen_, videos_[video].pictures[picture], screen_, kScreenWidth, kScreenHeight);
+    const u32 from = videos_[video].pictures[picture];
+    if (activity_.shows == EngineActivity::kCopied) return Copy(from, window_, kWidth, kHeight);
+    return Draw(toScreen_, from, screen_, kScreenWidth, kScreenHeight);
   }
   bool Convert(u32 picture) override {
     toEncode_ = encoded_[picture];
@@ -146,10 +149,13 @@ class EngineRoad9 : public EngineRoad {
       return Draw(toEncoder_, videos_[0].pictures[picture], toEncode_, kEncodedWidth,
                   kEncodedHeight);
     }
-    const HostBltRequest copy = {.fromRect = {0, 0, kEncodedWidth, kEncodedHeight},
-                                 .toRect = {0, 0, kEncodedWidth, kEncodedHeight},
-                                 .fromResource = camera_[picture],
-                                 .toResource = toEncode_};
+    return Copy(camera_[picture], toEncode_, kEncodedWidth, kEncodedHeight);
+  }
+  bool Copy(u32 from, u32 to, i32 width, i32 height) {
+    const HostBltRequest copy = {.fromRect = {0, 0, width, height},
+                                 .toRect = {0, 0, width, height},
+                                 .fromResource = from,
+                                 .toResource = to};
     return host_.callbacks.blt(Dx9Host::kDeviceHandle, &copy) != 0;
   }
   bool Draw(void* processor, u32 from, u32 to, i32 width, i32 height) {
@@ -179,7 +185,7 @@ class EngineRoad9 : public EngineRoad {
   Dx9Host host_;
   const EncoderSession::Type encoder_;
   std::vector<Video> videos_;
-  u32 screen_ = 0, encoded_[kPictures] = {}, camera_[kPictures] = {}, toEncode_ = 0;
+  u32 screen_ = 0, window_ = 0, encoded_[kPictures] = {}, camera_[kPictures] = {}, toEncode_ = 0;
   void *toScreen_ = nullptr, *toEncoder_ = nullptr, *channel_ = nullptr;
   i64 drawn_ = 0;
 };

@@ -10,8 +10,8 @@ namespace roz {
 
 // What an application does with each frame, so that several engines have work at the same time.
 struct EngineActivity {
-  u32 videos = 1;        // that are decoded
-  bool isShown = false;  // each of them
+  u32 videos = 1;                                                   // that are decoded
+  enum Showing : u32 { kHidden, kDrawn, kCopied } shows = kHidden;  // each; copies are the host's
   enum Source : u32 { kNothing, kVideo, kCamera } encodes = kNothing;
   EngineTimes times;
 };

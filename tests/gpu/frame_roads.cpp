@@ -350,15 +350,14 @@ constexpr u32 kInWindowBytes = 1280 * 720 * 3 / 2 + kSubtitleBytes + 4 * kScreen
 constexpr u32 kRecordedBytes = 4 * kScreenPixels + kScreenPixels * 3 / 2;
 
 // Engines that all have work. A frame takes as long as the one that has most.
-constexpr EngineActivity kPlayer = {.isShown = true, .times = {.decoding = 10, .drawing = 8}},
-                         kTwoPlayers = {.videos = 2,
-                                        .isShown = true,
-                                        .times = {.decoding = 5, .drawing = 4}},
-                         kTranscoding = {.encodes = EngineActivity::kVideo, .times = {5, 4, 8}},
-                         kEvenTranscoding = {.encodes = EngineActivity::kVideo, .times = {4, 4, 4}},
-                         kConference = {.isShown = true,
-                                        .encodes = EngineActivity::kCamera,
-                                        .times = {9, 3, 8, 3}};
+using enum EngineActivity::Showing;
+using enum EngineActivity::Source;
+constexpr EngineActivity kPlayer = {1, kDrawn, kNothing, {10, 8}};
+constexpr EngineActivity kCopyingPlayer = {1, kCopied, kNothing, {10, 0, 0, 8}};
+constexpr EngineActivity kTwoPlayers = {2, kDrawn, kNothing, {5, 4}};
+constexpr EngineActivity kTranscoding = {1, kHidden, kVideo, {5, 4, 8}};
+constexpr EngineActivity kEvenTranscoding = {1, kHidden, kVideo, {4, 4, 4}};
+constexpr EngineActivity kConference = {1, kDrawn, kCamera, {9, 3, 8, 3}};
 
 template <auto kMakeRoad, GpuVariant kVariant, const EngineActivity& kActivity,
           EncoderSession::Type kEncoder = kKex>
@@ -432,6 +431,8 @@ constexpr FrameRoadEntry kRoads[] = {
     {"player/110a", MakeBusy<kOn9, k110a, kPlayer>, 2, 0, 10},
     {"player/130c", MakeBusy<kOn9, k130c, kPlayer>, 2, 0, 10},
     {"player/143b", MakeBusy<kOn9, k143b, kPlayer>, 2, 0, 10},
+    {"copying player/110a", MakeBusy<kOn9, k110a, kCopyingPlayer>, 1, 0, 10},
+    {"copying player/143b", MakeBusy<kOn9, k143b, kCopyingPlayer>, 1, 0, 10},
     {"two players/110a", MakeBusy<kOn9, k110a, kTwoPlayers>, 4, 0, 10},
     {"two players/143b", MakeBusy<kOn9, k143b, kTwoPlayers>, 4, 0, 10},
     {"transcoding/110a", MakeBusy<kOn9, k110a, kTranscoding>, 4, 0, 8},
