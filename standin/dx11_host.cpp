@@ -314,10 +314,10 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
                    (block->flags & (kDiscard | kNoWait)) == 0);
     if ((block->flags & kDiscard) != 0) {
       host.memory.Renew(picture->gpuAddress);
-    } else {
-      const bool isWorking = host.engines.IsBusy(block->hostResource);
-      host.engines.Finish(block->hostResource);  // whoever won't wait asks again
-      if (isWorking && (block->flags & kNoWait) != 0) return 1;
+    } else if ((block->flags & kNoWait) == 0) {
+      host.engines.Finish(block->hostResource);
+    } else if (host.engines.IsBusy(block->hostResource)) {
+      return 1;
     }
     *out = {host.memory.At(picture->gpuAddress, picture->GetBytes()), picture->pitch};
     return 0;

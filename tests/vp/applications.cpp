@@ -54,7 +54,8 @@ class Application11 : public PictureApplication {
         host_.CallVideo(23, &create, &processor_, 0u) != 0) {
       return false;
     }
-    Dx11Resource* const to = MakePicture(request.format, request.width, request.height);
+    const u32 bind = request.isShownAlone ? kBindUnderlayA11 | kBindUnderlayB11 : 0;
+    Dx11Resource* const to = MakePicture(request.format, request.width, request.height, bind);
     const OutputViewCreate11 output = {.resource = to, .enumerator = &enumerator_};
     if (to == nullptr || host_.CallVideo(55, &output, &output_, 0u) != 0) return false;
     target = to;
@@ -89,9 +90,9 @@ class Application11 : public PictureApplication {
     return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
   }
 
-  Dx11Resource* MakePicture(ResourceFormat format, u32 width, u32 height) {
+  Dx11Resource* MakePicture(ResourceFormat format, u32 width, u32 height, u32 bind = 0) {
     Dx11Resource* const picture =
-        host_.CreateResource(MapSurfaceFormatToDxgi(format), width, height);
+        host_.CreateResource(MapSurfaceFormatToDxgi(format), width, height, {.bind = bind});
     if (picture != nullptr) observed_->Observe(*picture);
     return picture;
   }

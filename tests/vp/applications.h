@@ -48,6 +48,7 @@ struct PictureRequest {
   f32 contrast = 1, brightness = 0;  // of the lowest one
   u32 displayLuminance = 0;          // cd/m2; 0: unknown
   std::optional<HostSize11> constriction = {};
+  bool isShownAlone = false;  // the output, by the display hardware
 };
 
 // Asks for pictures as the applications of one of the front ends do.

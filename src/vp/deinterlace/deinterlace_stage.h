@@ -39,6 +39,7 @@ class DeinterlaceStage : public RootObject {
   Result Deinterlace(Frame&, Deinterlacer&);
   Result RenderField(Frame&, Deinterlacer&, const PassFieldTable&, const FloatRect&,
                      const FloatPoint&);
+  Result CopyLastRows(const Frame&, VideoResource* to);
   void Denoise(Frame&, PassFieldTable*);
   Result PassOn(Frame&);
   Result MeasureMotion(Frame&, VideoResource* picture);

@@ -139,19 +139,16 @@ Result KexTaskQueue::CreateWorkSurface(VideoDevice* device, bool protectedConten
   return kResultOk;
 }
 
-Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
-                                              bool* hasChanged) {
-  *hasChanged = false;
-  if (pictureSurface == nullptr) return kResultFailed;
-  if (pictureSurface->protectedContent == protectedContent) return kResultOk;
+Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) {
+  if (pictureSurface != nullptr && pictureSurface->protectedContent == protectedContent) {
+    return kResultOk;
+  }
   if (protectedContent && (device->shell == nullptr || device->shell->platform == nullptr ||
                            device->shell->platform->adapter.hasProtectedMemory == 0)) {
     return kResultFailed;
   }
   GiveBack(device, &pictureSurface);
-  const Result result = CreateWorkSurface(device, protectedContent);
-  *hasChanged = result == kResultOk;
-  return result;
+  return CreateWorkSurface(device, protectedContent);
 }
 
 void KexTaskQueue::OpenStatsFile(const VideoDevice& device) {

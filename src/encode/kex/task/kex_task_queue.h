@@ -38,8 +38,7 @@ class KexTaskQueue : public KexFirmwareBase {
   Result ReleaseOutputs(VideoDevice* device, u32 taskId) override;
 
   void ReclaimTasks(VideoDevice* device) override;
-  Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
-                                  bool* hasChanged) override;
+  Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) override;
 
  protected:
   u32 GetTaskCount() const { return taskCount_; }
