@@ -283,6 +283,8 @@ bool Dx11DeviceContext::IsContextIntact() {
 
 void Dx11DeviceContext::SetProtectedMode(bool on) {
   if (on == isProtected_) return;
+  // What has been written so far belongs to the other mode.
+  if (cpuPointer != nullptr) device_.writers[kind]->FinishFrame(&device_);
   isProtected_ = on;
   const HostContextState11 block = {.hostContext = hostContext_, .flag = on};
   const auto setState = GetHostCallbacks11().setContextState;

@@ -70,7 +70,6 @@ void MoveToProtected(VideoDevice* device, EngineKind block, VideoResource* to,
   constexpr u32 kBatchWords = 5000;  // enough for 1 GB
   DeviceContext& decoder = *device->GetWriter(block)->context;
   CommandWriter& writer = *device->GetWriter(kEngineMain);
-  writer.FinishFrame(device);  // other work may write open memory
   writer.context->SetProtectedMode(true);
   decoder.NoteWritten(from);
   {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/device/video_device.h"
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/dx9_video_device.h"
+#include "gpu/commands/command_writer.h"
 #include "standin/decoder_block.h"
 #include "standin/dx11_host.h"
 #include "standin/dx11_player.h"
@@ -71,6 +73,21 @@ TEST_F(Dx11Device, UsesTheEnginesOfItsOwnAdapter) {
   EXPECT_EQ(count(kOthersDecoder), 0);
   player.Close();
   reinterpret_cast<HResult (*)(void*)>(functions.deviceFunctions[0])(functions.device);
+  host.DestroyDevice();
+}
+
+// The GPU would drop what they write into open memory.
+TEST_F(Dx11Device, CommandsFromBeforeAProtectedPictureAreSentBeforeIt) {
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  CommandWriter& writer = *host.device->GetWriter(kEngineMain);
+  writer.Begin(64, true);
+  writer.WriteNopWord(host.device);
+  writer.Flush();
+  ASSERT_NE(writer.context->cpuPointer, nullptr);
+  writer.context->SetProtectedMode(true);
+  EXPECT_EQ(writer.context->cpuPointer, nullptr);
+  writer.context->SetProtectedMode(false);
   host.DestroyDevice();
 }
 
