@@ -10,9 +10,7 @@ left=""
 for folder in $order; do
   left="$left${left:+|}$folder"
   [ -d "src/$folder" ] || continue
-  # A HardwareInfo is one of the capability manager's providers.
-  if grep -rnE --include='*.h' --exclude=hardware_info.h '^#include "' "src/$folder" |
-    grep -vE "#include \"($left)/"; then
+  if grep -rnE --include='*.h' '^#include "' "src/$folder" | grep -vE "#include \"($left)/"; then
     echo "These headers of src/$folder include a folder to their right." >&2
     failed=1
   fi

@@ -5,7 +5,7 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/settings/tweak_memory.h"
-#include "shader/lerp.h"
+#include "vp/lerp.h"
 
 namespace roz {
 namespace {

@@ -13,7 +13,6 @@
 #include "core/settings/pass_tuning.h"
 #include "core/video/picture_place.h"
 #include "diagnostics/profile_scopes.h"
-#include "gpu/family/processing_object_cache.h"
 #include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/motion/frc_base.h"
 #include "vp/enhance/motion/frc_v1.h"
@@ -22,6 +21,7 @@
 #include "vp/processor/blt_frame.h"
 #include "vp/processor/blt_overlay_text.h"
 #include "vp/processor/yuy2_input_converter.h"
+#include "vp/steps/processing_object_cache.h"
 
 namespace roz {
 namespace {

@@ -1,4 +1,4 @@
-#include "gpu/family/processing_object_cache.h"
+#include "vp/steps/processing_object_cache.h"
 
 #include "capability/manager/cap_manager.h"
 #include "core/device/video_device.h"

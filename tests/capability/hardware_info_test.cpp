@@ -1,4 +1,4 @@
-#include "core/adapter/hardware_info.h"
+#include "capability/platform/hardware_info.h"
 
 #include <cstring>
 
