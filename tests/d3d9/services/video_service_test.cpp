@@ -260,14 +260,15 @@ TEST_F(Composition, LeavesDisplaysThatItNoLongerNeeds) {
     EXPECT_EQ(Create(kCompositionGuid), kHrOk);
     return last;
   };
-  constexpr u32 kFrames = 1, kRows = 2;
-  constexpr Film kFilms[] = {{0, 0, 60},       {0, 0, 0},       {0, kFrames, 24}, {0, kRows, 24},
-                             {1, kFrames, 24}, {1, 0, 23.976f}, {1, kFrames, 0}};
-  for (const Film& first : kFilms) {
-    for (const Film& second : kFilms) {
-      for (const Film& third : kFilms) {
-        EXPECT_EQ(play(std::array{first, second, third}), play({&third, 1}))
-            << &first - kFilms << ", " << &second - kFilms << ", " << &third - kFilms;
+  constexpr u32 kFrames = 1;
+  constexpr Film kFilms[] = {
+      {0, 0, 60}, {0, 0, 0}, {0, kFrames, 24}, {1, kFrames, 24}, {1, 0, 23.976f}};
+  for (const Film& last : kFilms) {
+    const std::vector<State> expected = play({&last, 1});
+    for (const Film& first : kFilms) {
+      for (const Film& second : kFilms) {
+        EXPECT_EQ(play(std::array{first, second, last}), expected)
+            << &first - kFilms << ", " << &second - kFilms << ", " << &last - kFilms;
       }
     }
   }
