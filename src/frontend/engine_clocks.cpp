@@ -22,7 +22,9 @@ constexpr u32 kHevcEngineClock = 70'000, kHevcMemoryClock = 100'000;
 bool IsHevcKind(EngineKind kind) {
   return kind == kEngineHevcEncode0 || kind == kEngineHevcEncode1;
 }
-bool NeedsRaisedClocks(u32 revision) { return revision >= 40 && revision <= 49; }
+bool NeedsRaisedClocks(const DeviceShell& shell) {
+  return shell.gpu->needingEncoderClocks.Contains(shell.platform->adapter.revisionId);
+}
 
 }  // namespace
 
@@ -32,7 +34,7 @@ Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
     ROZ_LOG(kLogDeviceContext);
     return kResultOk;
   }
-  if (!NeedsRaisedClocks(device.shell->platform->adapter.revisionId)) return kResultOk;
+  if (!NeedsRaisedClocks(*device.shell)) return kResultOk;
 
   u32 values[6] = {};
   QueryEngineState(device, 0, values);
@@ -49,19 +51,19 @@ Result RaiseEncoderClocks(VideoDevice& device, EngineKind kind) {
 }
 
 Result RequestEngineClocks(VideoDevice& device, EngineKind kind) {
-  const AdapterDescription& adapter = device.shell->platform->adapter;
+  const Gpu& gpu = *device.shell->gpu;
   EnginePowerControl* const power = device.shell->enginePower.get();
-  if (!device.shell->gpu->hasPowerContexts) return kResultOk;
+  if (!gpu.hasPowerContexts) return kResultOk;
   if (power == nullptr) {
     ROZ_LOG(kLogDeviceContext);
     return kResultOk;
   }
   u32 engine = 0, memory = 0;
-  if (IsHevcKind(kind) && (adapter.familyId == 130 || NeedsRaisedClocks(adapter.revisionId))) {
+  if (IsHevcKind(kind) && (gpu.needsHevcClocks || NeedsRaisedClocks(*device.shell))) {
     const Result result = device.GetAllowedClocks(&engine, &memory);
     if (result != kResultOk) return result;
     const bool isInMHz = engine != 0 && memory != 0 && engine < 20'000 && memory < 20'000;
-    if (adapter.familyId != 130 && isInMHz) {
+    if (!gpu.needsHevcClocks && isInMHz) {
       engine *= 100;
       memory *= 100;
     }

@@ -236,8 +236,8 @@ TEST_F(PlayingMachine, EarlierGpusAnswerFromTheBuiltInModel) {
   for (const auto& row : cases) {
     SCOPED_TRACE(row.units);
     adapter.computeUnitCount = row.units;
-    TellDisplays();
     host->driver.requests.clear();
+    TellDisplays();
     Describe();
     EXPECT_EQ(Current(FeatureId::Deinterlacing), row.deinterlacing);
     EXPECT_EQ(Current(FeatureId::Denoise), row.denoise);

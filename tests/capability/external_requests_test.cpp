@@ -36,7 +36,7 @@ class ObedientCore : public CapCore {
   }
   Result UpdateCurrentModes(VideoDevice* device) override {
     const PlatformInfoProvider& provider = *device->platformInfoProvider;
-    hadColorOverride = provider.GetUserChoices().colorOverride;
+    hadColorOverride |= provider.GetUserChoices().colorOverride;
     ModeSet current;
     current.denoise = {1, provider.GetUserChoices().denoise};
     ChangeDecisions([&](Decisions& decisions) { decisions.current = current; });
@@ -207,6 +207,7 @@ TEST_F(ExternalRequests, TryOutAStream) {
                                       .capacity = sizeof(entries),
                                       .buffer = entries};
   for (const u32 question : {kQuestionForStream, kQuestionForStreamOverridden}) {
+    core.hadColorOverride = false;
     EXPECT_EQ(Ask(question, &payload), kResultOk);
     EXPECT_EQ(payload.size, 16u);
     EXPECT_EQ(entries[0].featureId, u32(FeatureId::Denoise));

@@ -7,6 +7,7 @@
 
 #include "capability/afs/debug_print.h"
 #include "core/float_rect.h"
+#include "gpu/family/gpu.h"
 
 namespace roz {
 
@@ -81,8 +82,25 @@ constexpr LevelFeature kLevelFeatureBits[] = {
 };
 // clang-format on
 
-bool HasFullModel(u32 family, u32 revision) {
-  return family == 141 || (family == 130 && revision >= 80);
+// Revisions that no row names are like the family's last one.
+FeatureCosts FindFeatureCosts(u32 family, u32 revision) {
+  if (const Gpu* const gpu = FindGpu(family, revision)) return gpu->featureCosts;
+  for (u32 variant = kGpuVariantCount; variant-- != 0;) {
+    const Gpu& gpu = GetGpu(GpuVariant(variant));
+    if (gpu.family == family) return gpu.featureCosts;
+  }
+  return FeatureCosts::Few;
+}
+
+const ModelParameters& GetParameters(FeatureCosts costs) {
+  switch (costs) {
+    case FeatureCosts::All:
+      return kFullModel;
+    case FeatureCosts::FewOf142:
+      return kFamily142;
+    default:
+      return kBasicModel;
+  }
 }
 
 // Bytes and clock cycles per second. All of these are whole numbers, far below 2^53.
@@ -215,10 +233,8 @@ bool HasAllDecisionInputs(const DecisionInputs& in) {
 }
 
 DecisionModel::DecisionModel(u32 family, u32 revision)
-    : parameters_(HasFullModel(family, revision) ? &kFullModel
-                  : family == 142                ? &kFamily142
-                                                 : &kBasicModel),
-      modelLevel_(HasFullModel(family, revision) ? kTopLevel : 1) {}
+    : parameters_(&GetParameters(FindFeatureCosts(family, revision))),
+      modelLevel_(parameters_ == &kFullModel ? kTopLevel : 1) {}
 
 void DecisionModel::SetFeatureLevelOverride(i32 level) {
   hasOverride_ = true;

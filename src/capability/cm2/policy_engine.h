@@ -69,6 +69,7 @@ class CM2PolicyEngine : public RootObject {
   class PlatformTest;
   class Evaluation;
 
+  Result LoadDescription(const PlatformInfoProvider&);  // none where no chip is served by one
   Result LoadRecords(const PlatformInfoProvider&);
   void SortRecords();
   void ClearRecords();
@@ -83,9 +84,6 @@ class CM2PolicyEngine : public RootObject {
   Clocks maxClocks_, driverClocks_;  // the latter with further maximum clocks
   u32 capClass_ = 0;
   std::unique_ptr<CapDescription> description_;
-  // One without a usable record, as while no display is there: it gets its next chance with the
-  // next ReloadRecords.
-  std::unique_ptr<CapDescription> sparedDescription_;
 };
 
 }  // namespace roz

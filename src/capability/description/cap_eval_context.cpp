@@ -79,7 +79,7 @@ Result DisplaySnapshot::Fill(const PlatformInfoProvider& provider) {
 // --- CapEvalContext
 
 CapEvalContext::CapEvalContext(const Gpu& gpu)
-    : isUhd_(gpu.decoder.sizes.h264.width >= 3840), asksEngineClock_(gpu.family == 135) {}
+    : isUhd_(gpu.decoder.sizes.h264.width >= 3840), asksEngineClock_(gpu.tellsSustainedClocks) {}
 
 Result CapEvalContext::Initialize(const PlatformInfoProvider& provider) {
   Result result = ReadEngine(provider);

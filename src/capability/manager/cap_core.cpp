@@ -120,6 +120,7 @@ Result CapCore::RegisterDecodeStream(VideoDevice* device, const DecodeCreateRequ
   SendStateReport(device, ROZ_TWEAK("decode stream registered"), ForcesReports(device));
   result = OnStreamRegistered(device, stream);
   if (result != kResultOk) streams_.RemoveStream(streamId);
+  RequestReevaluation();
   return result;
 }
 

@@ -209,8 +209,8 @@ u32 ListModes(ModeSet modes, void* buffer) {
   return u32((out - first) * sizeof(*out));
 }
 
-// The core decides once as if this stream played and the user wanted all that is supported. Nobody
-// else may look at the device's provider meanwhile.
+// The core decides once as if this stream played and the user wanted all that is supported, and
+// then again for what does play. Nobody else may look at the device's provider meanwhile.
 Result EvaluateStream(VideoDevice* device, CapManager& manager, bool overridesColors,
                       const CapabilityRequestPayload& payload, ModeSet* out) {
   CapEventFrontEnd* const events = device->shell->capEvents.get();
@@ -220,6 +220,7 @@ Result EvaluateStream(VideoDevice* device, CapManager& manager, bool overridesCo
     const ManagerLock lock(manager);
     CapCore& core = *manager.GetCore();
     const bool isInterlaced = payload.interlaced != 0;
+    const StreamSnapshot playing = core.GetStreamState();
     result = core.SetStreamState({.sourceWidth = payload.width,
                                   .sourceHeight = payload.height,
                                   .formatCode = u32(ResourceFormat::NV12),
@@ -240,6 +241,8 @@ Result EvaluateStream(VideoDevice* device, CapManager& manager, bool overridesCo
       *out = core.GetCurrentModes();
       device->platformInfoProvider->Detach();
       device->platformInfoProvider = std::move(usual);
+      core.RestoreStreamState(playing);
+      if (device->platformInfoProvider != nullptr) manager.NotifyZelEvent(device);
     }
   }
   if (events != nullptr) events->ResumeEvents();

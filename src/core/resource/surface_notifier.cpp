@@ -5,13 +5,13 @@
 #include "core/device/device_shell.h"
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "gpu/family/gpu.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
 namespace {
 
 constexpr u32 kEscapeSurfacePlacement = 0x01003703;
-constexpr u32 kFirstFamilyWithout = 142;
 
 struct SurfacePlacement {
   u32 size = 128, kind = 2;
@@ -31,7 +31,7 @@ u32 GetTilingCode(const SurfaceBase& luma, const PlatformInfo& platform) {
 
 Result SurfaceNotifier::NotifySurface(VideoDevice* device, VideoResource* resource, u32 value) {
   const PlatformInfo& platform = *device->shell->platform;
-  if (platform.adapter.familyId >= kFirstFamilyWithout) return kResultOk;
+  if (!device->shell->gpu->showsVideoSurfaces) return kResultOk;
 
   // A stacked surface has no frame view, so there is nothing to show.
   SurfacePlanes* const frame = resource->GetPlaneSet(kFrame);

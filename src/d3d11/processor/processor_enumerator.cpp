@@ -132,7 +132,6 @@ void GetVideoProcessorCaps(VideoDevice* device, HostObject11* handle, ProcessorC
   constexpr u32 kHdr10Metadata = 0x800;
   // Denoise, edge enhancement, colour correction, flesh tones.
   constexpr u32 kAutoStreamCaps = 0x1D;
-  constexpr u32 kFirstWithoutAutoStream = 142;
   constexpr u32 kMaxStreams = 16;
 
   const Dx11VideoProcessorEnum* const enumerator = Open(device, handle, caps);
@@ -144,8 +143,7 @@ void GetVideoProcessorCaps(VideoDevice* device, HostObject11* handle, ProcessorC
            .maxInputStreams = kMaxStreams,
            .maxStreamStates = kMaxStreams};
   if (device->GetSettingValue(kSetting_DX11HdrSupport) == 1) caps->featureCaps |= kHdr10Metadata;
-  if (device->shell->platform->adapter.familyId < kFirstWithoutAutoStream &&
-      AFSCore::ProbeCompositionLevel(device) > 1) {
+  if (device->shell->gpu->enhancesByItself && AFSCore::ProbeCompositionLevel(device) > 1) {
     caps->autoStreamCaps = kAutoStreamCaps;
   }
 }

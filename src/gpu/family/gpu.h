@@ -17,6 +17,10 @@ struct RevisionRange {
   constexpr bool Contains(u32 revision) const { return first <= revision && revision <= last; }
 };
 
+// Which features the capability core of the later GPUs weighs against their costs; the latter are
+// in capability/afs/decision_model.
+enum class FeatureCosts : u8 { Few, FewOf142, All };
+
 // Everything that is constant of a GPU. Whoever wants to know in what GPUs differ asks
 // `device.shell->gpu`. A new GPU is a new row in gpus.cpp.
 struct Gpu {
@@ -32,9 +36,12 @@ struct Gpu {
   bool hasSwizzleModes = false;  // of surfaces, in place of tile modes
 
   // Which programs there are for pictures.
-  bool hasKernels = false;      // compute kernels, beside the shaders
-  bool hasHdrKernels = false;   // and those that take and put out 10 bits
-  bool hasOnlyKernels = false;  // no shaders, but for a few that draw
+  bool hasKernels = false;         // compute kernels, beside the shaders
+  bool hasHdrKernels = false;      // and those that take and put out 10 bits
+  bool hasOnlyKernels = false;     // no shaders, but for a few that draw
+  bool hasTemporalDenoise = true;  // and what finds flesh tones
+  bool hasChromaCorrector = true;  // and the second frame-rate conversion; both with shaders
+  bool warpsOneFrame = false;      // pictures are steadied one by one, where kernels do it
 
   GpuDecoder decoder;
   GpuKexEncoder kex;
@@ -43,10 +50,18 @@ struct Gpu {
 
   // Memory, displays and power.
   bool hasLocalMemory = true;
-  bool hasUnderlays = false;            // surfaces that the display shows below the desktop
-  bool hasPowerContexts = false;        // each engine may ask for clocks
-  bool hasFourthClock = false;          // which video engines ask for in place of the third
-  bool choosesOwnClocks = false;        // nobody asks
+  bool showsVideoSurfaces = true;  // the display hears where decoded pictures lie
+  bool hasUnderlays = false;       // surfaces that the display shows below the desktop
+  bool hasPowerContexts = false;   // each engine may ask for clocks
+  bool hasFourthClock = false;     // which video engines ask for in place of the third
+  bool choosesOwnClocks = false;   // nobody asks
+  bool needsHevcClocks = false;    // its HEVC encoder does, for all that is allowed
+  RevisionRange needingEncoderClocks = {40, 49};  // encoders there ask for theirs
+
+  // Capabilities.
+  FeatureCosts featureCosts = FeatureCosts::Few;
+  bool tellsSustainedClocks = false;    // the driver does, which are lower than the highest
+  bool enhancesByItself = true;         // Direct3D 11 may leave enhancements to the library
   bool usesSimpleCapabilities = false;  // the simpler of the two capability cores
 };
 

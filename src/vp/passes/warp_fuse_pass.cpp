@@ -258,7 +258,7 @@ Result WarpFusePass::WarpQuad(VideoDevice* device, const WarpDraw& draw) {
 
 std::unique_ptr<WarpFusePass> CreateWarpFusePass(const Gpu& gpu) {
   if (!gpu.hasKernels) return Make<WarpFusePass>(WarpFuseKind::SevenFrames);
-  return Make<WarpFusePass>(gpu.family == 135 ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
+  return Make<WarpFusePass>(gpu.warpsOneFrame ? WarpFuseKind::OneFrame : WarpFuseKind::Kernels);
 }
 
 }  // namespace roz

@@ -109,8 +109,9 @@ TEST_F(Worker, KeepsOnlyTheNewestEventOfAKindWhileVideoIsPaused) {
   constexpr u32 kNoDisplay[24] = {sizeof(kNoDisplay)};
   worker->DispatchEvent(host.device, kHostEventDisplays, kNoDisplay);
   worker->RemoveAllJobs(host.device);
+  const size_t before = host.driver.requests.size();
   worker->RunPendingJobs(host.device);
-  EXPECT_EQ(worker->displays.Get().count, 1u) << "the event is gone";
+  EXPECT_EQ(host.driver.requests.size(), before) << "nobody hears of it any more";
   EXPECT_EQ(countRequests(2), one) << "and in nobody's way";
   host.shell->capEvents->RemoveVideoProcessor();
 }

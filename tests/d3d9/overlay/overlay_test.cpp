@@ -88,6 +88,15 @@ class OverlayTest : public testing::Test {
   Overlay9* overlay_ = nullptr;
 };
 
+// The event that tells of a larger mode may still wait.
+TEST_F(OverlayTest, NewSurfacesAreAsLargeAsTheDisplayIsNow) {
+  ASSERT_TRUE(host_.CreateDevice());
+  host_.driver.displays[0] = {3840, 2160};
+  source_ = host_.CreateResource(kXrgb, 320, 180, kResourceOverlay);
+  EXPECT_EQ(host_.device->GetOverlayController()->GetSurface(0)->width, 3840u);
+  Close();
+}
+
 TEST_F(OverlayTest, TheHostSeesEachStepInOrder) {
   Open();
   ASSERT_EQ(Create(), kOk);

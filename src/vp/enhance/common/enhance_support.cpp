@@ -13,13 +13,13 @@ bool HasEnhancePrograms(const VideoDevice& device, EnhanceStage stage) {
       return true;
     case EnhanceStage::TemporalDenoise:
     case EnhanceStage::FleshTone:
-      return gpu.family < 141;
+      return gpu.hasTemporalDenoise;
     case EnhanceStage::ArtefactRemoval:
     case EnhanceStage::HistogramContrast:
       return !gpu.hasKernels;
     case EnhanceStage::ChromaCorrector:
     case EnhanceStage::FrameRateV2:
-      return !gpu.hasOnlyKernels && gpu.family != 125;
+      return !gpu.hasOnlyKernels && gpu.hasChromaCorrector;
     default:
       return !gpu.hasOnlyKernels;
   }
