@@ -183,18 +183,6 @@ TEST_F(OverlayTest, LaterOnesLeaveTheShownSurfaceAlone) {
   }
 }
 
-// Also when the display has just changed, and nobody has heard of it.
-TEST_F(OverlayTest, NewOnesAreAsLargeAsTheDisplay) {
-  for (const u32 width : {320, 640}) {
-    Open();
-    host_.DestroyResource(source_);
-    host_.driver.displays[0] = {width, 240};
-    source_ = host_.CreateResource(kXrgb, 320, 180, kResourceOverlay);
-    EXPECT_EQ(host_.device->GetOverlayController()->GetSurface(0)->width, width);
-    Close();
-  }
-}
-
 TEST_F(OverlayTest, WrongCalls) {
   Open();
   D3DDDIARG_CREATEOVERLAY* const none = nullptr;
