@@ -275,6 +275,7 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
     Dx11Host& host = Get(hd);
     const u64* const address = host.allocations_.Find(block->allocation);
     if (address == nullptr) return 1;
+    host.engines.Forget(block->allocation);
     host.memory.Free(*address);
     host.allocations_.Erase(block->allocation);
     return 0;

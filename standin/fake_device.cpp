@@ -1,6 +1,7 @@
 #include "standin/fake_device.h"
 #include "gpu/family/gpu.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/adapter/platform_info.h"
@@ -16,6 +17,7 @@
 #include "gpu/surfaces/surface_base.h"
 #include "gpu/surfaces/surface_layout.h"
 #include "standin/adapter_presets.h"
+#include "standin/complaints.h"
 
 namespace roz {
 
@@ -91,6 +93,12 @@ class FakeResourceManager : public ResourceManager {
   }
 
   void DestroyResource(VideoDevice*, VideoResource* resource) override {
+    for (const auto& writer : device_.writers) {
+      if (writer == nullptr) continue;
+      const auto& context = static_cast<FakeDeviceContext&>(*writer->context);
+      if (!context.HasUnsentUse(static_cast<FakeResource*>(resource))) continue;
+      Complain("a resource goes before the commands that use it were sent");
+    }
     std::erase_if(resources_, [=](const auto& owned) { return owned.get() == resource; });
   }
 
@@ -204,6 +212,7 @@ Result FakeDeviceContext::Commit() {
   submission.words.assign(cpuPointer, cpuPointer + writeIndex);
   submission.patches.swap(patches_);
   for (const RecordedPatch& patch : submission.patches) {
+    unsent_.push_back(patch.allocation);
     if (patch.allocation == nullptr || patch.word == 0 /*a marker*/) continue;
     FakeGpu::CheckPatch(submission.words, u64(patch.position) + patch.word, patch.value);
     if (patch.highType == 0) continue;
@@ -221,6 +230,11 @@ void FakeDeviceContext::ResetSpace() {
   cpuPointer = nullptr;
   writeIndex = committedWords = capacityWords = 0;
   patches_.clear();
+  unsent_.clear();
+}
+
+bool FakeDeviceContext::HasUnsentUse(const AllocationHandles* handles) const {
+  return std::ranges::find(unsent_, handles) != unsent_.end();
 }
 
 void FakeDeviceContext::FlushEntries() {

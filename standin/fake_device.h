@@ -71,6 +71,8 @@ class FakeDeviceContext : public DeviceContext {
   void NoteWritten(VideoResource*) override;
   bool IsContextIntact() override;
 
+  bool HasUnsentUse(const AllocationHandles*) const;  // by commands that were committed
+
   std::vector<u32> flushedEntries;  // values of the last FlushEntries
   u32 flushedMask = 0;
   i32 openUses = 0;
@@ -83,6 +85,7 @@ class FakeDeviceContext : public DeviceContext {
   u64 space_ = 0;
   u32 spaceWords_ = 0;
   std::vector<RecordedPatch> patches_;
+  std::vector<const AllocationHandles*> unsent_;
 };
 
 // A resource in plain memory. One of the heap that the CPU does not see can't be locked.

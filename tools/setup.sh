@@ -1,7 +1,7 @@
 # Sourced by ./test, ./run and .ci/run: installs what a fresh Debian 12 lacks, and configures builds.
 
-packages="git cmake ninja-build clang-format ccache valgrind g++-multilib libpugixml-dev:i386
-  libgtest-dev:i386 libgmock-dev:i386 libbenchmark-dev:i386"
+packages="git cmake ninja-build clang-format ccache valgrind libc6-dbg:i386 g++-multilib
+  libpugixml-dev:i386 libgtest-dev:i386 libgmock-dev:i386 libbenchmark-dev:i386"
 
 # dpkg names installed packages of the machine's own architecture without a suffix.
 missing_packages() {

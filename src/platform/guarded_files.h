@@ -16,8 +16,8 @@ struct GuardedFolder {
       : path(std::move(path)), isSystems(isSystems) {}
 
   std::string path;
-  // Only the administrator can have made it. Sandboxes that know nobody but the user show root's
-  // files as somebody else's.
+  // Where only the administrator makes folders. Sandboxes that know nobody but the user show what
+  // is root's as nobody's.
   bool isSystems;
 };
 

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <memory>
+#include <list>
 #include <mutex>
 
 #include "platform/os.h"
@@ -39,10 +39,9 @@ class TimerQueue {
   Timer* Add(TimerCallback callback, void* context, u32 dueMs, u32 periodMs) {
     const std::lock_guard lock(mutex_);
     if (!StartThread()) return nullptr;
-    timers_.push_back(
-        std::make_unique<Timer>(Timer{callback, context, GetTickMs() + dueMs, periodMs}));
+    timers_.push_back({callback, context, GetTickMs() + dueMs, periodMs});
     changed_.NotifyAll();
-    return timers_.back().get();
+    return &timers_.back();
   }
 
   bool Change(Timer* timer, u32 dueMs, u32 periodMs) {
@@ -76,13 +75,13 @@ class TimerQueue {
   }
 
   void Erase(Timer* timer) {
-    std::erase_if(timers_, [&](const auto& other) { return other.get() == timer; });
+    std::erase_if(timers_, [&](const Timer& other) { return &other == timer; });
   }
 
   Timer* FindNext() {
     Timer* next = nullptr;
-    for (const auto& timer : timers_) {
-      if (timer->armed && (next == nullptr || timer->dueAt < next->dueAt)) next = timer.get();
+    for (Timer& timer : timers_) {
+      if (timer.armed && (next == nullptr || timer.dueAt < next->dueAt)) next = &timer;
     }
     return next;
   }
@@ -126,7 +125,7 @@ class TimerQueue {
 
   std::mutex mutex_;
   Condition changed_;
-  std::vector<std::unique_ptr<Timer>> timers_;
+  std::list<Timer> timers_;
   Timer* running_ = nullptr;
   bool stop_ = false;
   Thread thread_;

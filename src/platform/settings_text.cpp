@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 namespace roz::os {
 namespace {
@@ -140,15 +141,25 @@ bool ReadData(std::string_view line, Lines* lines, RegistryValue* out) {
   return true;
 }
 
-// A value, or a minus that takes an earlier one back.
-bool ReadValue(std::string_view line, Lines* lines, std::vector<RegistryValue>* values) {
+struct NameOrder {
+  bool operator()(const std::string& left, const std::string& right) const {
+    return strcasecmp(left.c_str(), right.c_str()) < 0;
+  }
+};
+
+// How many values there were when a name was last taken back: of those, its own don't count.
+using TakenBack = std::map<std::string, size_t, NameOrder>;
+
+// A value, or a minus that takes earlier ones back.
+bool ReadValue(std::string_view line, Lines* lines, std::vector<RegistryValue>* values,
+               TakenBack* takenBack) {
   RegistryValue value;
   if (!TakeQuoted(&line, &value.name)) return false;
   line = Trim(line);
   if (!Take(&line, "=")) return false;
   line = Trim(line);
   if (line == "-") {
-    std::erase_if(*values, [&](const auto& earlier) { return IsSame(earlier.name, value.name); });
+    (*takenBack)[value.name] = values->size();
     return true;
   }
   if (!ReadData(line, lines, &value)) return false;
@@ -172,6 +183,7 @@ bool ReadSettingsKey(std::string_view text, std::string_view key,
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
 
   bool isFound = false, isInKey = false;
+  TakenBack takenBack;
   std::string_view line;
   for (Lines lines(text); lines.Next(&line);) {
     if (Take(&line, "[")) {
@@ -183,11 +195,18 @@ bool ReadSettingsKey(std::string_view text, std::string_view key,
       if (isOurs && isRemoved && IsWithin(key, line)) {
         isFound = false;
         values->clear();
+        takenBack.clear();
       }
-    } else if (isInKey && !line.empty() && line[0] != ';' && !ReadValue(line, &lines, values)) {
+    } else if (isInKey && !line.empty() && line[0] != ';' &&
+               !ReadValue(line, &lines, values, &takenBack)) {
       malformedLines->push_back(lines.number);
     }
   }
+  size_t place = 0;
+  std::erase_if(*values, [&](const RegistryValue& value) {
+    const auto found = takenBack.find(value.name);
+    return place++ < (found != takenBack.end() ? found->second : 0);
+  });
   return isFound;
 }
 

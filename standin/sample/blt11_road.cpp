@@ -54,9 +54,9 @@ Copy CopyPictureThroughProcessor(Dx11Host& host) {
 
 // The GPU that runs no shaders leaves another picture than a copy of the host's.
 bool RunBlt11Road(void* library) {
-  bool isOk = true;
   u32 copies = 0, passes = 0;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     for (const bool leavesToHost : {true, false}) {
       SetAdapterSetting("DX11_1_VpBltMode", leavesToHost ? "2" : nullptr);
       Dx11Host host(FindCreateFunction11(library), GpuVariant(variant));
@@ -70,10 +70,11 @@ bool RunBlt11Road(void* library) {
       std::printf("  GPU %u failed%s\n", variant, leavesToHost ? ", the host should copy" : "");
       isOk = false;
     }
-  }
+    return isOk;
+  });
   std::printf("  %u variants: the host copied %u times as its setting says, else %u passes drew\n",
               kGpuVariantCount, copies, passes);
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

@@ -53,9 +53,9 @@ bool DrawVideo(Dx9Host& host, const Guid& guid, const D3DDDI_VIDEODESC& video) {
 }  // namespace
 
 bool RunBlt9Road(void* library) {
-  bool isOk = true;
   u32 count = 0, passes = 0;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
     for (const u32 sampleFormat :
@@ -79,9 +79,10 @@ bool RunBlt9Road(void* library) {
       std::printf("  GPU %u: %u objects are left\n", variant, host.CountObjects());
       isOk = false;
     }
-  }
+    return isOk;
+  });
   std::printf("  %u processors on %u variants, %u passes\n", count, kGpuVariantCount, passes);
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

@@ -59,17 +59,18 @@ bool PlayAll(void* library, GpuVariant variant, bool isThreaded, Tally* tally) {
 }  // namespace
 
 bool RunDecode11Road(void* library) {
-  bool isOk = true;
   Tally total;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       isOk = PlayAll(library, GpuVariant(variant), isThreaded, &total) && isOk;
     }
-  }
+    return isOk;
+  });
   SetAdapterSetting("EnableMTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs\n",
               kGpuVariantCount, total.decoders, total.codecs.size());
-  return isOk;
+  return isOkOnAll;
 }
 
 }  // namespace roz

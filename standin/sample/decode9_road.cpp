@@ -1,7 +1,11 @@
+#include <pthread.h>
+#include <signal.h>
+
 #include <cstdio>
 #include <set>
 #include <vector>
 
+#include "standin/complaints.h"
 #include "standin/dx9_player.h"
 #include "standin/sample/roads.h"
 #include "standin/sample/session_library.h"
@@ -53,15 +57,26 @@ bool PlayAll(Dx9Host& host, Tally* tally) {
   return isOk;
 }
 
+// A program may wait for its signals, or handle them, in one thread only: others leave them to it.
+void CheckSignals() {
+  static const pthread_t application = pthread_self();
+  sigset_t blocked;
+  pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+  if (pthread_equal(application, pthread_self()) == 0 && sigismember(&blocked, SIGTERM) == 0) {
+    Complain("a thread of the library takes the program's signals");
+  }
+}
+
 }  // namespace
 
 bool RunDecode9Road(void* library) {
-  bool isOk = true;
   Tally total;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
+    bool isOk = true;
     for (const bool isThreaded : {false, true}) {
       SetAdapterSetting("EnableDx9MTDecoder", isThreaded ? "1" : "0");
       Dx9Host host(FindInitFunctions(library), GpuVariant(variant));
+      host.cost.pause = CheckSignals;
       if (!host.CreateDevice()) {
         std::printf("  GPU %u has no device\n", variant);
         return false;
@@ -70,11 +85,12 @@ bool RunDecode9Road(void* library) {
       host.DestroyDevice();
       isOk = isOk && host.CountObjects() == 0;
     }
-  }
+    return isOk;
+  });
   SetAdapterSetting("EnableDx9MTDecoder", nullptr);
   std::printf("  %u variants, directly and on a thread: %u decoders of %zu codecs, %u pictures\n",
               kGpuVariantCount, total.decoders, total.codecs.size(), total.pictures);
-  return isOk && total.codecs.size() == GetSampleStreams().size();
+  return isOkOnAll && total.codecs.size() == GetSampleStreams().size();
 }
 
 }  // namespace roz

@@ -57,15 +57,14 @@ bool UseDevice(void* library, GpuVariant variant) {
 
 bool RunDeviceRoad(void* library) {
   u32 count = 0;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    if (UseDevice(library, GpuVariant(variant))) {
-      ++count;
-    } else {
-      std::printf("  variant %u failed\n", variant);
-    }
-  }
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
+    const bool isUsed = UseDevice(library, GpuVariant(variant));
+    count += isUsed;
+    if (!isUsed) std::printf("  variant %u failed\n", variant);
+    return isUsed;
+  });
   std::printf("  %u variants, %zu formats of resources\n", count, std::size(kFormats));
-  return count == kGpuVariantCount;
+  return isOkOnAll;
 }
 
 }  // namespace roz

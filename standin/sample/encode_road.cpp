@@ -117,9 +117,8 @@ bool RunEncodeRoad(void* library) {
   constexpr GpuVariant kHasNoEncoder = GpuVariant::k110c;
   constexpr u32 kPictures = 3;
   const std::jthread engines = StartEngines();
-  bool isOk = true;
   u32 total = 0;
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+  const bool isOkOnAll = PlayOnEachGpu([&](u32 variant) {
     Dx11Host host(FindCreateFunction11(library), GpuVariant(variant));
     if (!host.CreateDevice()) return false;
     Encoder encoder(host);
@@ -131,13 +130,13 @@ bool RunEncodeRoad(void* library) {
     host.DestroyDevice();
     total += pictures;
     const u32 expected = GpuVariant(variant) == kHasNoEncoder ? 0 : kPictures;
-    if (pictures == expected && host.CountObjects() == 0 && host.openAccessCount == 0) continue;
-    std::printf("  GPU %u failed after %u pictures\n", variant, pictures);
-    isOk = false;
-  }
+    const bool isOk = pictures == expected && host.CountObjects() == 0 && host.openAccessCount == 0;
+    if (!isOk) std::printf("  GPU %u failed after %u pictures\n", variant, pictures);
+    return isOk;
+  });
   std::printf("  %u variants, one of them without an encoder: %u pictures\n", kGpuVariantCount,
               total);
-  return isOk;
+  return isOkOnAll;
 }
 
 bool RunUnloadRoad(void* library) {

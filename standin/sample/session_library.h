@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "standin/dx11_host.h"
 #include "standin/dx9_host.h"
 
@@ -11,6 +13,10 @@ Dx9Host::InitFunctions FindInitFunctions(void* library);
 Dx11Host::CreateFunction FindCreateFunction11(void* library);
 
 void RemoveSettings();
+
+// Calls the function with each GpuVariant; true when it always answers that. Old compilers keep the
+// stack aligned to 4 bytes only, so it moves by as many from one to the next.
+bool PlayOnEachGpu(const std::function<bool(u32)>& play);
 
 // Draws and dispatches that a GPU has had.
 u32 CountPasses(const FakeGpu&);

@@ -7,6 +7,7 @@
 #include <functional>
 #include <thread>
 
+#include "compute/dispatcher.h"
 #include "compute/event.h"
 #include "compute/kernel_arguments.h"
 #include "compute/memory_object.h"
@@ -146,6 +147,38 @@ TEST_F(CommandQueue, FlushLeavesWhatWaitsForTheApplication) {
   for (KnvObject* object : std::initializer_list<KnvObject*>{own, first, second, immediate}) {
     KnvReleaseObject(object);
   }
+}
+
+// Its commands reach the GPU though nobody flushes or asks again.
+TEST_F(CommandQueue, GoesOnWhenTheApplicationCompletesItsEvent) {
+  constexpr u32 kSetEventStatus = 0xA0005;
+  KnvKernel* const kernel = device.MakeKernel(Container(Kernel(AnyCode())));
+  const u32 size[] = {64};
+  for (const bool isAsked : {false, true}) {
+    KnvEvent* const own = KnvCreateUserEvent(context);
+    KnvEvent* event = nullptr;
+    ASSERT_EQ(KnvEnqueueNDRangeKernel(kernel, queue, 1, nullptr, size, nullptr, {1, &own, &event}),
+              kKnvSuccess);
+    Enqueue(queue, 2);
+    EXPECT_EQ(queue->Flush(), kKnvSuccess);
+    Enqueue(queue, 3);
+    ran.clear();
+    device.submissions.clear();
+    if (isAsked) {
+      KnvSetEventStatus(own, kKnvComplete);
+      KnvUpdateEventStatus(event);
+    } else {
+      u32 block[] = {1, u32(own), kKnvComplete};
+      EXPECT_EQ(KnvDispatch(&device, kSetEventStatus, block, sizeof(block)), 1u);
+      EXPECT_EQ(block[0], u32(kKnvSuccess));
+    }
+    EXPECT_EQ(ran, (Numbers{2})) << "the third was not flushed";
+    EXPECT_EQ(device.submissions.size(), 1u);
+    EXPECT_EQ(device.GetWriter(kEngineMain)->context->cpuPointer, nullptr) << "it was not sent";
+    KnvReleaseObject(own);
+    KnvReleaseObject(event);
+  }
+  KnvReleaseObject(kernel);
 }
 
 // The other queue's next command waits for this one, which is still running then.

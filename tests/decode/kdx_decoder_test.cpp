@@ -378,6 +378,27 @@ TEST(KdxDecoder, OutputIsOnlyScaledWithAFilter) {
   stream->Release(&device);
 }
 
+// The block's other output has eight bits.
+TEST(KdxDecoder, OutputIsConvertedOnlyToFewerBits) {
+  constexpr ResourceFormat kFormats[] = {ResourceFormat::NV12, ResourceFormat::P010};
+  DecodeSession session(GpuVariant::k143b);
+  FakeVideoDevice& device = session.device;
+  device.shell->capEvents = Make<CapEventFrontEnd>(false);
+  for (const ResourceFormat coded : kFormats) {
+    RecordingDecoder decoder;
+    const auto stream = CreateDecodeStream(&decoder, false);
+    ASSERT_EQ(stream->Initialize(
+                  &device, {.width = 640, .height = 480, .format = coded, .codec = kCodecAv1}),
+              kResultOk);
+    for (const ResourceFormat output : kFormats) {
+      ASSERT_EQ(stream->SetOutputParameters(&device, {640, 480, output}), kResultOk);
+      EXPECT_EQ(decoder.codec->outputConversion,
+                coded == ResourceFormat::P010 && output == ResourceFormat::NV12);
+    }
+    stream->Release(&device);
+  }
+}
+
 // --- With a thread
 
 TEST_F(KdxDecoderTest, AThreadMakesTheCodecAndSubmitsNothing) {
@@ -409,6 +430,30 @@ TEST_F(KdxDecoderTest, FailureOnTheThreadShowsInThePictures) {
   EXPECT_EQ(stream->SetCodecMode(&device, true), kResultFailed);
   u8 report[16];
   EXPECT_EQ(stream->GetStatusReport(&device, report, sizeof(report)), kResultFailed);
+}
+
+// It gives back what it has made while another thread may be drawing.
+TEST(KdxDecoder, FailureOnTheThreadSendsNoCommandsOfOthers) {
+  DecodeSession session(GpuVariant::k130c);
+  FakeVideoDevice& device = session.device;
+  device.shell->capEvents = Make<CapEventFrontEnd>(false);
+  CommandWriter& writer = *device.GetWriter(kEngineMain);
+  writer.Begin(64, true);
+  writer.WriteNopWord(&device);
+  writer.Flush();
+
+  KdxDecoder decoder;
+  const auto stream = CreateDecodeStream(&decoder, true);
+  device.failCreation = 6;
+  ASSERT_EQ(stream->Initialize(
+                &device,
+                {.width = 640, .height = 480, .format = ResourceFormat::NV12, .codec = kCodecHevc}),
+            kResultOk);
+  stream->Release(&device);
+  EXPECT_EQ(device.failCreation, 0u);
+  EXPECT_EQ(device.liveResources, 0u);
+  EXPECT_NE(writer.context->cpuPointer, nullptr);
+  writer.FinishFrame(&device);
 }
 
 TEST_F(KdxDecoderTest, AThreadedStreamCanBeMadeAnew) {

@@ -208,11 +208,11 @@ class BltRoad11 : public Road11 {
 enum Place : u32 { kOnScreen, kInWindow };
 class BltRoad9 : public FrameRoad {
  public:
-  BltRoad9(GpuVariant variant, Video video, bool hasSubtitles = false, Place place = kOnScreen)
+  BltRoad9(GpuVariant variant, Video video, u32 subtitles = 0, Place place = kOnScreen)
       : FrameRoad(host_.cost, host_.gpu),
         host_(mmdllInitUMDFuncs, variant),
         format_(video == kFields ? kEvenFirst : kProgressive),
-        hasSubtitles_(hasSubtitles),
+        subtitleCount_(subtitles),
         place_(place) {
     host_.keepsSubmissions = false;
   }
@@ -242,7 +242,8 @@ class BltRoad9 : public FrameRoad {
     const i64 refreshes = format_ == kEvenFirst ? 2 : 1;  // that a picture is there
     const i64 last = refresh_ / refreshes;
     const u32 pictureCount = format_ == kEvenFirst ? 3 : 1;  // two past ones help with the fields
-    DxvaVideoSample samples[4];
+    const i32 top = subtitleCount_ != 0 ? 140 : 0, bottom = subtitleCount_ != 0 ? 940 : 1080;
+    DxvaVideoSample samples[6];
     for (u32 i = 0; i < pictureCount; ++i) {
       const i64 picture = last + 1 - pictureCount + i;
       samples[i] = {.start = picture * refreshes * kTicks,
@@ -250,7 +251,7 @@ class BltRoad9 : public FrameRoad {
                     .format = format_,
                     .hostResource = pictures_[picture & 3],
                     .source = {0, 0, 1280, 720},
-                    .destination = {0, hasSubtitles_ ? 140 : 0, 1920, hasSubtitles_ ? 940 : 1080},
+                    .destination = {0, top, 1920, bottom},
                     .planarAlpha = kOne};
       if (place_ == kInWindow) std::ranges::copy(kWindow, samples[i].destination);
     }
@@ -261,6 +262,11 @@ class BltRoad9 : public FrameRoad {
                              .source = {0, 0, 640, 100},
                              .destination = {640, 900, 1280, 1000},
                              .planarAlpha = kOne};
+    for (u32 i = 1; i < subtitleCount_; ++i) {  // each other one in a size of its own
+      DxvaVideoSample& other = samples[pictureCount + i] = samples[pictureCount];
+      other.destination[2] += 100 * i32(i);
+      other.destination[3] += 10 * i32(i);
+    }
     const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET target = {processor_, target_, 0};
     const D3DDDIARG_VIDEOPROCESSBLT blt = {.targetFrame = refresh_ * kTicks,
                                            .processor = processor_,
@@ -268,7 +274,7 @@ class BltRoad9 : public FrameRoad {
                                            .procAmp = {0, kOne, 0, kOne},
                                            .alpha = kOne,
                                            .samples = samples,
-                                           .sampleCount = pictureCount + hasSubtitles_};
+                                           .sampleCount = pictureCount + subtitleCount_};
     ++refresh_;
     const D3DDDIARG_VIDEOPROCESSENDFRAME end = {processor_};
     return host_.Call(78, processor_) == 0 && host_.Call(80, &target) == 0 &&
@@ -295,7 +301,7 @@ class BltRoad9 : public FrameRoad {
   PictureTraffic traffic_{&pictureBytes_};
   std::optional<ObservedPictures> observed_;
   const u32 format_;
-  const bool hasSubtitles_;
+  const u32 subtitleCount_;
   const Place place_;
   void* processor_ = nullptr;
   u32 pictures_[4] = {}, target_ = 0, subtitles_ = 0;
@@ -481,6 +487,8 @@ constexpr FrameRoadEntry kRoads[] = {
     {"subtitles/110a", Make<BltRoad9, k110a, kFrames, true>},
     {"subtitles/130c", Make<BltRoad9, k130c, kFrames, true>},
     {"subtitles/143b", Make<BltRoad9, k143b, kFrames, true>},
+    {"three subtitles/130c", Make<BltRoad9, k130c, kFrames, 3u>},
+    {"three subtitles/143b", Make<BltRoad9, k143b, kFrames, 3u>},
     {"subtitles in a window/110a", Make<BltRoad9, k110a, kFrames, true, kInWindow>, 1,
      kInWindowBytes},
     {"subtitles in a window/142a", Make<BltRoad9, k142a, kFrames, true, kInWindow>, 1,

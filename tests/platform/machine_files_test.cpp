@@ -65,17 +65,25 @@ TEST_F(MachineFiles, OnlyWhatNobodyElseCanWriteIsRead) {
   EXPECT_EQ(ReadGuardedFile(folder, "good"), "");
 }
 
-// As in sandboxes, where root's files seem to be somebody else's.
-TEST_F(MachineFiles, TheSystemsFolderMayBelongToAnybody) {
+TEST_F(MachineFiles, OtherUsersFilesDontCount) {
   if (geteuid() != 0) GTEST_SKIP() << "only root gives files away";
-  constexpr uid_t kNobody = 65534, kOther = 12345;
+  constexpr uid_t kNobody = 65534;  // in the system's folder: root, as sandboxes show it
   Write("settings", "1");
-  Write("foreign", "1");
-  for (const char* name : {"", "/settings"}) chown((folder + name).c_str(), kNobody, kNobody);
-  chown((folder + "/foreign").c_str(), kOther, kOther);
-  EXPECT_EQ(ReadGuardedFile(folder, "settings"), "");
-  EXPECT_EQ(ReadGuardedFile({folder, true}, "settings"), "1");
-  EXPECT_EQ(ReadGuardedFile({folder, true}, "foreign"), "");
+  const struct {
+    uid_t ownsFolder, ownsFile;
+    bool isUsers, isSystems;  // whether it is read then
+  } cases[] = {{0, 0, true, true},
+               {kNobody, kNobody, false, true},
+               {kNobody, 12345, false, false},
+               {12345, 12345, false, false},
+               {12345, 0, false, false}};
+  for (const auto& row : cases) {
+    chown(folder.c_str(), row.ownsFolder, 0);
+    chown((folder + "/settings").c_str(), row.ownsFile, 0);
+    EXPECT_EQ(ReadGuardedFile(folder, "settings"), row.isUsers ? "1" : "") << row.ownsFolder;
+    EXPECT_EQ(ReadGuardedFile({folder, true}, "settings"), row.isSystems ? "1" : "")
+        << row.ownsFolder;
+  }
 }
 
 TEST_F(MachineFiles, RefusesToReadWhatIsTooLarge) {
@@ -140,6 +148,7 @@ TEST(SettingsText, TakesExportsAsTheyAre) {
       {"\"A\"=\"C:\\dumps\\\n\"B\"=\"b\"", "B=b", {2}},
       {"\"A\"=hex:43,\\\n\"B\"=\"b\"", "B=b", {2}},
       {"\"A\"=\"a\"\n\"B\"=\"b\"\n\"a\"=-", "B=b"},
+      {"\"A\"=\"1\"\n\"A\"=\"2\"\n\"a\"=-\n\"A\"=\"3\"\n\"A\"=\"4\"", "A=3 A=4"},
       {"\"A\"=\"a\"\n[-HKEY_LOCAL_MACHINE\\Key\\Be]\n\"B\"=\"b\"", "A=a"},
       {"\"A\"=\"a\"\n[-HKEY_LOCAL_MACHINE\\Key]\n[HKEY_LOCAL_MACHINE\\Key\\Below]\n\"B\"=\"b\"",
        "B=b"},
@@ -195,22 +204,24 @@ TEST(SettingsText, SurvivesAnyContent) {
 // --- What programs share
 
 TEST_F(MachineFiles, SharedMemoryIsNewOnlyForTheFirst) {
+  const std::string home = folder + "/home";  // isn't there yet
+  constexpr char kName[] = "shared/memory";
   bool existed = true;
-  auto* const first = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  auto* const first = static_cast<u32*>(MapNamedMemory(home, kName, 64, &existed));
   ASSERT_NE(first, nullptr);
   EXPECT_FALSE(existed);
   struct stat state;
-  ASSERT_EQ(stat((folder + "/memory").c_str(), &state), 0);
+  ASSERT_EQ(stat((home + "/" + kName).c_str(), &state), 0);
   EXPECT_GT(state.st_blocks, 0) << "a full disk would end the program";
   *first = 7;
-  auto* const second = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  auto* const second = static_cast<u32*>(MapNamedMemory(home, kName, 64, &existed));
   ASSERT_NE(second, nullptr);
   EXPECT_TRUE(existed);
   EXPECT_EQ(*second, 7u);
-  EXPECT_EQ(MapNamedMemory(folder, "memory", 1 << 20, &existed), nullptr) << "larger than it is";
+  EXPECT_EQ(MapNamedMemory(home, kName, 1 << 20, &existed), nullptr) << "larger than it is";
   UnmapNamedMemory(first, 64);
   UnmapNamedMemory(second, 64);
-  auto* const anew = static_cast<u32*>(MapNamedMemory(folder, "memory", 64, &existed));
+  auto* const anew = static_cast<u32*>(MapNamedMemory(home, kName, 64, &existed));
   EXPECT_FALSE(existed);
   EXPECT_EQ(*anew, 0u);
   UnmapNamedMemory(anew, 64);

@@ -1,6 +1,7 @@
 #include "platform/os.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <atomic>
 #include <future>
@@ -85,6 +86,20 @@ TEST(OsTimers, DontMakeUpForWhatTheyMissed) {
   EXPECT_EQ(readAfter(5 * kHour + kHour / 2), 1u);
   EXPECT_EQ(readAfter(kHour / 2 + 1000), 2u) << "it keeps its rhythm";
   os::DeleteTimer(timer, true);
+}
+
+TEST(OsTimers, LeaveSignalsToTheProgram) {
+  std::promise<sigset_t> blocked;
+  const auto tell = [](void* context) {
+    sigset_t own;
+    pthread_sigmask(SIG_BLOCK, nullptr, &own);
+    static_cast<std::promise<sigset_t>*>(context)->set_value(own);
+  };
+  os::Timer* const timer = os::CreateTimer(tell, &blocked, 0, 0);
+  const sigset_t seen = blocked.get_future().get();
+  os::DeleteTimer(timer, true);
+  EXPECT_TRUE(sigismember(&seen, SIGTERM));
+  EXPECT_FALSE(sigismember(&seen, SIGSEGV)) << "its own faults are no signals of the program's";
 }
 
 // A forked process has its parent's timers, but not the thread that runs them.

@@ -43,7 +43,9 @@ class ComputeSession : public ApplicationSession {
     }
     const bool isMoved = MoveData(objects_[kQueue]) && MoveData(objects_[kImmediateQueue]);
     const bool isLaunched = Launch();
-    return WaitForItself() && isMoved && isLaunched;
+    const bool isLeft =
+        LaunchAndRelease(objects_[kQueue]) && LaunchAndRelease(objects_[kImmediateQueue]);
+    return WaitForItself() && isMoved && isLaunched && isLeft;
   }
 
   void Close() override {
@@ -166,6 +168,19 @@ class ComputeSession : public ApplicationSession {
     return result == kKnvSuccess && waited == kKnvSuccess;
   }
 
+  // All that the commands use may go before they are flushed.
+  bool LaunchAndRelease(u32 queue) {
+    const u32 buffer = Call(0x60000, {objects_[kContext], kKnvReadWrite, 0, kBytes, 0, 0});
+    const u32 kernel = Call(0x90000, {objects_[kProgram], u32("b"), 0});
+    const u32 global[3] = {kWidth, kHeight, 1}, local[3] = {8, 8, 1};
+    Call(0x90004, {kernel, 0, 4, u32(&buffer)});
+    const i32 result = i32(Call(0xE0000, {queue, kernel, 2, 0, u32(global), u32(local), 0, 0, 0}));
+    Call(kReleaseCodes[kBuffer], {buffer});
+    Call(kReleaseCodes[kKernel], {kernel});
+    Call(0xC0001, {queue});
+    return result == kKnvSuccess;
+  }
+
   // The queue must come back before the application has completed its event.
   bool WaitForItself() {
     u8 read[kBytes] = {};
@@ -183,13 +198,15 @@ class ComputeSession : public ApplicationSession {
 
   static constexpr u32 kNothing = 0x5EED, kMapForReading = 1;
 
-  // Its kernel takes a buffer and an image.
+  // Its kernels take a buffer, the first one an image, too.
+  static inline const std::string kBufferArgument = Argument(
+      Value("ATYP", kArgUint) + Value("POIN", 1) + Value("MEMT", kMemoryBuffer) + Value("DALG", 4));
   const std::string binary_ =
-      Container(Kernel(Argument(Value("ATYP", kArgUint) + Value("POIN", 1) +
-                                Value("MEMT", kMemoryBuffer) + Value("DALG", 4)) +
+      Container(Kernel(kBufferArgument +
                        Argument(Value("ATYP", kArgImage2D) + Value("AACC", 2) + Value("CBNU", 1) +
                                 Value("CBOF", 16)) +
-                       AnyCode()));
+                       AnyCode()) +
+                Kernel(kBufferArgument + AnyCode(), "b"));
   ChangedCalls changes_{{}};
   std::array<u32, kObjectCount> objects_ = {};
   u32 surface_ = 0, number_ = 0;

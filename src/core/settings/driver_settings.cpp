@@ -90,10 +90,8 @@ Result DriverSettings::ReadKey(const char* path, const char* subKey) {
 }
 
 void DriverSettings::ApplyRegistryValue(const char* name, const char* text) {
-  for (const SettingRow& row : kSettingTable) {
-    if (strcasecmp(name, row.name) != 0) continue;
-    values[row.id] = u32(std::strtoul(text, nullptr, 0));
-    break;
+  if (const SettingRow* const row = FindSetting(name)) {
+    values[row->id] = u32(std::strtoul(text, nullptr, 0));
   }
   // More may follow the name of a text setting.
   for (u32 i = 0; i < kTextSettingCount; ++i) {

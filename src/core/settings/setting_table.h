@@ -14,7 +14,8 @@ struct SettingRow {
 
 extern const std::span<const SettingRow> kSettingTable;
 
-const char* GetSettingName(SettingId id);  // null for a number without a name
+const char* GetSettingName(SettingId id);         // null for a number without a name
+const SettingRow* FindSetting(const char* name);  // in any case; null if there is none
 // The number of the first setting with whose name this one begins; kSettingCount if there is none.
 u32 FindSettingIndex(const char* name);
 

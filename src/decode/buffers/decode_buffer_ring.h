@@ -16,6 +16,10 @@ Result CreateDecodeBuffer(VideoDevice* device, u32 bytes, u32 memoryRegion,
                           DecodeBufferAccess access, VideoResource** out,
                           const BufferPlacement* placement = nullptr, u32 extraFlags = 0);
 
+// For all that only the decoder block uses. Unsent commands of the main engine stay where they are,
+// so a thread that makes a codec's buffers may come here while another one draws.
+void DestroyDecodeBuffer(VideoDevice* device, VideoResource* buffer);
+
 // Buffers of one size that pictures take in turn, so that none is written while the GPU still
 // reads it. Instead of taking turns, a ring may have one buffer whose memory the host renames at
 // every lock. One decoder uses a ring, on one thread.

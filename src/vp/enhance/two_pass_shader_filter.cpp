@@ -22,9 +22,8 @@ Result TwoPassShaderFilter::Execute(VideoDevice* device, VideoResource* surface,
   const VideoResource* const held = copy_.Get();
   Result result = kResultOk;
   if (held == nullptr || held->width < surface->width || held->height < surface->height ||
-      held->format != surface->format) {
-    result = copy_.Ensure(device, surface->width, surface->height, surface->format,
-                          {.heapType = kHeapPreferLocal});
+      held->format != surface->format || held->protectedContent != surface->protectedContent) {
+    result = copy_.EnsureFor(device, *surface, {.heapType = kHeapPreferLocal});
   }
   for (ShaderPass* const pass : {&firstPass_, &secondPass_}) {
     if (result == kResultOk) result = pass->SetThreads(device, width, height);

@@ -6,6 +6,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
+#include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "core/video/surface_blitter.h"
 #include "diagnostics/profile_scopes.h"
@@ -62,10 +63,13 @@ Result TemporalMixPass::Run(VideoDevice* device, VideoResource* picture) {
 
 Result TemporalMixPass::EnsureHistory(VideoDevice* device, const VideoResource& picture) {
   const bool fits = history_ != nullptr && history_->width == picture.width &&
-                    history_->height == picture.height && history_->format == picture.format;
+                    history_->height == picture.height && history_->format == picture.format &&
+                    history_->protectedContent == picture.protectedContent;
   if (fits) return kResultOk;
   ReleaseResources(device);
-  return device->CreateDefaultResource(&history_, picture.width, picture.height, picture.format);
+  return device->CreateResource(
+      &history_, picture.width, picture.height, picture.format,
+      {.flags = picture.protectedContent ? kCreateProtected : kCreateHeapGiven});
 }
 
 u32 TemporalMixPass::ReadDisplayStatusRegister(VideoDevice* device, u32 flags) {

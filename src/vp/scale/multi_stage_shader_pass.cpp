@@ -87,7 +87,7 @@ Result MultiStageShaderPass::Run(VideoDevice* device, VideoResource* to, VideoRe
   const bool hasExtents = GetWidth(toRect) >= 1 && GetHeight(toRect) >= 1 &&
                           GetWidth(fromRect) >= 1 && GetHeight(fromRect) >= 1;
   if (!hasExtents) return kResultFailed;
-  const Result result = Prepare(device, toRect, fromRect);
+  const Result result = Prepare(device, toRect, fromRect, from->protectedContent);
   if (result != kResultOk) {
     ReleaseResources(device);
     return result;
@@ -98,11 +98,11 @@ Result MultiStageShaderPass::Run(VideoDevice* device, VideoResource* to, VideoRe
 // --- Pictures and filters
 
 Result MultiStageShaderPass::Prepare(VideoDevice* device, const FloatRect& toRect,
-                                     const FloatRect& fromRect) {
+                                     const FloatRect& fromRect, bool isProtected) {
   const f32 width = GetWidth(fromRect), height = GetHeight(fromRect);
   const bool haveChanged =
       ChooseParameters(*device, width / GetWidth(toRect), height / GetHeight(toRect));
-  Result result = CreatePicture(device, &last_, GetWidth(toRect), GetHeight(toRect));
+  Result result = CreatePicture(device, &last_, GetWidth(toRect), GetHeight(toRect), isProtected);
   if (result == kResultOk) result = FillCoefficients(device, &last_, haveChanged);
   if (result != kResultOk) return result;
 
@@ -112,7 +112,7 @@ Result MultiStageShaderPass::Prepare(VideoDevice* device, const FloatRect& toRec
     return kResultOk;
   }
   result = CreatePicture(device, &first_, width / horizontal_.firstFactor,
-                         height / vertical_.firstFactor);
+                         height / vertical_.firstFactor, isProtected);
   return result == kResultOk ? FillCoefficients(device, &first_, haveChanged) : result;
 }
 
@@ -130,17 +130,20 @@ bool MultiStageShaderPass::ChooseParameters(const VideoDevice& device, f32 horiz
   return true;
 }
 
-Result MultiStageShaderPass::CreatePicture(VideoDevice* device, Stage* stage, f32 width,
-                                           f32 height) {
+Result MultiStageShaderPass::CreatePicture(VideoDevice* device, Stage* stage, f32 width, f32 height,
+                                           bool isProtected) {
   if (stage->picture != nullptr) {
-    if (stage->width == width && stage->height == height) return kResultOk;
+    const bool fits = stage->width == width && stage->height == height &&
+                      stage->picture->protectedContent == isProtected;
+    if (fits) return kResultOk;
     device->DestroyResource(stage->picture);
     stage->picture = nullptr;
   }
   stage->width = width;
   stage->height = height;
-  return device->CreateDefaultResource(&stage->picture, TruncateTo<u32>(width),
-                                       TruncateTo<u32>(height), ResourceFormat::NV12);
+  return device->CreateResource(&stage->picture, TruncateTo<u32>(width), TruncateTo<u32>(height),
+                                ResourceFormat::NV12,
+                                {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
 }
 
 Result MultiStageShaderPass::FillCoefficients(VideoDevice* device, Stage* stage, bool haveChanged) {

@@ -24,9 +24,10 @@ class MultiStageShaderPass : public RootObject {
   };
   struct Input;
 
-  Result Prepare(VideoDevice*, const FloatRect& toRect, const FloatRect& fromRect);
+  Result Prepare(VideoDevice*, const FloatRect& toRect, const FloatRect& fromRect,
+                 bool isProtected);
   bool ChooseParameters(const VideoDevice&, f32 horizontalFactor, f32 verticalFactor);
-  Result CreatePicture(VideoDevice*, Stage*, f32 width, f32 height);
+  Result CreatePicture(VideoDevice*, Stage*, f32 width, f32 height, bool isProtected);
   Result FillCoefficients(VideoDevice*, Stage*, bool haveChanged);
   Result RunStages(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect& toRect,
                    const FloatRect& fromRect, u32 rotation);

@@ -29,7 +29,10 @@ TEST(SettingTable, HasEveryNumberOnce) {
   for (const SettingRow& row : kSettingTable) {
     EXPECT_TRUE(ids.insert(row.id).second) << row.name;
     EXPECT_EQ(GetSettingName(row.id), row.name);
+    EXPECT_EQ(FindSetting(row.name), &row);
   }
+  EXPECT_EQ(FindSetting("DENOISE_def"), FindSetting("Denoise_DEF"));
+  EXPECT_EQ(FindSetting("Denois"), nullptr);
   EXPECT_EQ(GetSettingName(SettingId(131)), nullptr);
   EXPECT_EQ(FindSettingIndex("DENOISE_def and more"), kSetting_Denoise_DEF);
   EXPECT_EQ(FindSettingIndex("Denois"), kSettingCount);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -20,6 +22,7 @@
 #include "standin/decoder_block.h"
 #include "standin/dx11_player.h"
 #include "standin/machine.h"
+#include "tests/vp/observed_device.h"
 
 namespace roz {
 namespace {
@@ -122,6 +125,79 @@ TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
     EXPECT_TRUE(player.Play(1));
   }
   host.DestroyResource(buffer);
+}
+
+TEST(Dx11Decoder, H264PicturesMayFillTheBuffersThatHostsBring) {
+  const SampleStream& stream = GetH264Stream();
+  for (const GpuVariant variant : {GpuVariant::k110b, GpuVariant::k130c, GpuVariant::k146}) {
+    SCOPED_TRACE(u32(variant));
+    Decoding decoding(variant);
+    Dx11Host& host = decoding.host;
+    Dx11Player& player = decoding.player;
+    ASSERT_TRUE(player.Open() && player.Play(7));
+    for (u32 i = 0; i < player.buffers.size(); ++i) {
+      std::vector<u8> bytes = stream.MakeBuffer(player.buffers[i].type, 7);
+      const auto whole =
+          std::ranges::find(player.buffers, u32(kDxvaBitstream), &DecoderBuffer11::type);
+      const u32 room = host.GetPicture(whole->resource).GetBytes();
+      if (player.buffers[i].type == kDxvaBitstream) bytes.resize(room);
+      if (player.buffers[i].type == kDxvaSlices) {
+        std::memcpy(&bytes[stream.sliceLength], &room, sizeof(room));
+      }
+      player.Fill(i, bytes);
+    }
+    const DecoderBeginFrame11 begin = {.view = &player.view};
+    ASSERT_EQ(host.CallVideo(11, &player.decoder, &begin), kHrOk);
+    EXPECT_EQ(
+        host.CallVideo(13, &player.decoder, u32(player.buffers.size()), player.buffers.data()),
+        kHrOk);
+    host.CallVideo(12, &player.decoder);
+    host.engines.FinishAll();
+    EXPECT_EQ(decoding.block.pictureCount, 2u);
+  }
+}
+
+// Each film of a session has its own memory.
+TEST(Dx11Decoder, WhatItKeepsIsAsProtectedAsItsPictures) {
+  struct Created : ProgramObserver {
+    void Begin(VideoResource& resource) override {
+      protections.push_back(resource.protectedContent);
+    }
+    std::vector<bool> protections;
+  };
+  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
+    Created created;
+    Decoding decoding{GpuVariant(variant)};
+    Dx11Host& host = decoding.host;
+    const ObservedPictures observed(*host.device, created);
+    u32 profileCount = 0;
+    host.CallVideo(0, &profileCount);
+    for (u32 i = 0; i < profileCount; ++i) {
+      Guid guid;
+      host.CallVideo(1, i, &guid);
+      const SampleStream* const stream = FindSampleStream(guid);
+      if (stream == nullptr) continue;
+      SCOPED_TRACE(testing::Message() << variant << ", " << stream->name);
+      Dx11Player player(host, guid, *stream);
+      ASSERT_TRUE(player.Open() && player.Play(7));
+      const u8 shade = *host.GetPixels(player.target);
+      for (const bool isProtected : {true, false}) {
+        host.CallVideo(50, &player.view);
+        host.DestroyResource(player.target);
+        player.target = host.CreateResource(
+            kNv12, 64, 32,
+            {.usage = kUsageDecodeOutput11, .bind = isProtected ? u32(kBindProtected11) : 0});
+        const DecoderViewCreate11 view = {.resource = player.target, .profile = guid};
+        ASSERT_EQ(host.CallVideo(49, &view, &player.view, 0u), kHrOk);
+        created.protections.clear();
+        ASSERT_TRUE(player.Play(7));
+        EXPECT_EQ(*host.GetPixels(player.target), shade);
+        EXPECT_FALSE(created.protections.empty());
+        EXPECT_EQ(std::ranges::count(created.protections, !isProtected), 0);
+      }
+      player.Close();
+    }
+  }
 }
 
 TEST(Dx11Decoder, WhateverIsOfferedCanBeCreated) {
@@ -241,6 +317,21 @@ TEST(Dx11Decoder, ComputeChannelAnswersForTheDevice) {
     if (device != nullptr) KnvReleaseObject(device);
     call.outBytes = 8;
     EXPECT_EQ(decoding.host.CallVideo(10, &decoding.player.decoder, &call), kHrInvalidArgument);
+  }
+}
+
+TEST(Dx11Decoder, TheTestChannelCopiesNoProtectedTextures) {
+  constexpr u32 kCopyPlane = 72;
+  Decoding decoding(GpuVariant::k130c);
+  Dx11Host& host = decoding.host;
+  ASSERT_EQ(decoding.Create({kShaderTestGuid, 64, 32, kNv12}), kHrOk);
+  for (const bool isProtected : {false, true}) {
+    Dx11Resource* const textures[] = {
+        host.CreateResource(kNv12, 64, 32),
+        host.CreateResource(kNv12, 64, 32, {.bind = isProtected ? kBindProtected11 : 0u})};
+    const DecoderExtension11 call = {
+        .function = kCopyPlane, .resourceCount = std::size(textures), .resources = textures};
+    EXPECT_EQ(host.CallVideo(10, &decoding.player.decoder, &call), isProtected ? kHrFail : kHrOk);
   }
 }
 

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/device/video_device.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/video_resource.h"
 #include "d3d9/device/host_boundary.h"
 #include "d3d9/resource/d3d_format.h"
 #include "standin/dx9_host.h"
+#include "standin/dx9_player.h"
 #include "standin/machine.h"
 
 namespace roz {
@@ -53,6 +56,30 @@ TEST_F(Dx9Device, EachRefusedCallLeavesNothing) {
       if (host.callCount < call) break;
     }
   }
+}
+
+// Another GPU of the machine has its decoder elsewhere.
+TEST_F(Dx9Device, UsesTheEnginesOfItsOwnAdapter) {
+  constexpr u8 kOwnDecoder = 3, kOthersDecoder = 35;
+  Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  HostAdapterBlocks other(GpuVariant::k130c);
+  other.SetInformation(2204, kOthersDecoder);
+  const AdapterInformationHolder holder = {{}, other.adapterInformation.data()};
+  DeviceShell* const shell =
+      host.library.createDeviceShell(nullptr, other.creationArguments.data(), &holder);
+  ASSERT_NE(shell, nullptr);
+
+  Dx9Player player(host);
+  EXPECT_TRUE(player.Open() && player.Play(7));
+  const auto count = [&](u32 engine) {
+    return std::ranges::count(host.submissions, engine, &Dx9Host::Submission::engine);
+  };
+  EXPECT_NE(count(kOwnDecoder), 0);
+  EXPECT_EQ(count(kOthersDecoder), 0);
+  player.Close();
+  host.library.destroyDeviceShell(shell);
+  host.DestroyDevice();
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include "core/device/video_device.h"
 #include "d3d9/device/host_boundary.h"
-#include "d3d9/resource/d3d_format.h"
 #include "standin/dx9_host.h"
+#include "standin/dx9_player.h"
 #include "standin/machine.h"
 #include "tests/d3d9/counted_memory.h"
 
@@ -18,7 +18,9 @@ TEST(Dx9DeviceWithoutMemory, LeavesNothing) {
       optionalAllocationCount = 0;
       failedAllocation = allocation;
       if (host.CreateDevice()) {
-        host.DestroyResource(host.CreateResource(MakeFourCc("NV12"), 64, 32, 0));
+        Dx9Player player(host);
+        if (player.Open()) player.Play(7);
+        player.Close();
         host.DestroyDevice();
       }
       failedAllocation = 0;

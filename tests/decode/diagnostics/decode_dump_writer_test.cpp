@@ -192,6 +192,9 @@ TEST_F(DecodeDumpWriterTest, Pictures) {
   device_.failCreation = 1;
   writer_.DumpSubmittedPicture(&device_, picture, 6);
   EXPECT_EQ(GetFiles().size(), 2u);
+  picture->protectedContent = true;
+  writer_.DumpSubmittedPicture(&device_, picture, 7);
+  EXPECT_EQ(GetFiles().size(), 2u);
 }
 
 }  // namespace

@@ -174,6 +174,23 @@ TEST_F(Deinterlacers, RebuildTheMapsForAnotherPicture) {
   deinterlacer.ReleaseResources(&scene.device);
 }
 
+// What moves can be seen there.
+TEST_F(Deinterlacers, KeepMapsAsProtectedAsThePictures) {
+  MotionAdaptiveDeinterlacer deinterlacer(MotionMethod::Ma2);
+  const PassFieldTable table = MakeTable(NV12);
+  for (const bool isProtected : {false, true, false}) {
+    table.current->owner->protectedContent = isProtected;
+    Execute(deinterlacer, table);
+    EXPECT_EQ(GetMaps().size(), 6u);
+    for (const auto& resource : scene.resources->created) {
+      if (resource->format == XRGB8888) {
+        EXPECT_EQ(resource->protectedContent, isProtected);
+      }
+    }
+  }
+  deinterlacer.ReleaseResources(&scene.device);
+}
+
 TEST_F(Deinterlacers, WriteASingleSurface) {
   MotionAdaptiveDeinterlacer adaptive(MotionMethod::Ma2);
   adaptive.singleSurface = true;

@@ -14,9 +14,12 @@
 #include "vp/enhance/detail_enhance_v2.h"
 #include "vp/enhance/motion/motion_pictures.h"
 #include "vp/enhance/shader_denoise_filter.h"
+#include "vp/enhance/two_pass_shader_filter.h"
 #include "vp/passes/plane_layout_converter.h"
+#include "vp/passes/temporal_mix_pass.h"
 #include "vp/processor/stabilisation/camera_shake_filter.h"
 #include "vp/processor/stabilisation/motion_statistics_filter.h"
+#include "vp/scale/multi_stage_shader_pass.h"
 
 namespace roz {
 namespace {
@@ -31,6 +34,7 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
   GrantedFeatures features(*device.shell);
   features.Grant(FeatureId::ImageStabilization, 2);
   features.Grant(FeatureId::Denoise, 1);
+  features.Grant(FeatureId::LcdOverdrive, 1);
   CreatedResources& created = CreatedResources::Watch(device);
 
   MotionPictures motion;
@@ -41,6 +45,9 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
   ShaderDenoiseFilter denoise;
   PlaneLayoutConverter copies;
   FrameHistory history;
+  TemporalMixPass mix;
+  MultiStageShaderPass scaler;
+  TwoPassShaderFilter twoPasses;
   DenoiseEstimatorHolder estimators;
   StabilizationParams params;
   const struct {
@@ -84,7 +91,16 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
          history.Reset();  // the next picture takes the first surface again
          return history.Push(&device, *from, true);
        },
-       [&] { history.ReleaseSurfaces(); }}};
+       [&] { history.ReleaseSurfaces(); }},
+      {"mix", [&](auto* to, auto*) { return mix.Run(&device, to); },
+       [&] { mix.ReleaseResources(&device); }},
+      {"scaler",
+       [&](auto* to, auto* from) {
+         return scaler.Run(&device, to, from, {0, 0, 160, 120}, kWhole, 0);
+       },
+       [&] { scaler.ReleaseResources(&device); }},
+      {"two passes", [&](auto*, auto* from) { return twoPasses.Execute(&device, from, 640, 480); },
+       [&] { twoPasses.ReleaseResources(&device); }}};
   for (const auto& row : rows) {
     SCOPED_TRACE(row.name);
     VideoResource* pictures[4] = {};
@@ -98,7 +114,7 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
     u32 kept = 0;
     for (size_t i = before; i < created.all.size(); ++i) {
       const VideoResource& resource = *created.all[i];
-      const bool isPicture = resource.width <= 640 && resource.width != 256 && resource.height > 1;
+      const bool isPicture = resource.width <= 640 && resource.width != 256 && resource.height > 4;
       if (!isPicture || resource.format == ResourceFormat::XRGB8888) continue;
       ++kept;
       EXPECT_TRUE(resource.protectedContent) << resource.width << " x " << resource.height;

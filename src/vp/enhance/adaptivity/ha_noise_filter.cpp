@@ -44,7 +44,10 @@ void HaNoiseFilter::Release() {
 
 Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture) {
   const u32 width = picture.width, height = picture.height;
-  if (width == width_ && height == height_) return kResultOk;
+  const VideoResource* const last = map_.Get();
+  if (width == width_ && height == height_ && last->protectedContent == picture.protectedContent) {
+    return kResultOk;
+  }
   Release();
   mapWidth_ = DivideUp(width, 4);
   mapPitch_ = DivideUp(mapWidth_, 64) * 64;
@@ -56,7 +59,7 @@ Result HaNoiseFilter::Prepare(VideoDevice* device, const VideoResource& picture)
   }
   for (WorkSurface* const map : {&map_, &smoothedMap_}) {
     if (result != kResultOk) break;
-    result = map->Ensure(device, mapPitch_ * mapHeight_, 1, ResourceFormat::XRGB8888);
+    result = map->EnsureFor(device, picture, mapPitch_ * mapHeight_, 1, ResourceFormat::XRGB8888);
   }
   const u32 tiles = DivideUp(height, 224);
   if (result == kResultOk) {

@@ -29,10 +29,14 @@ void HaNoiseSecondPlaneStage::Release() {
 
 Result HaNoiseSecondPlaneStage::Prepare(VideoDevice* device, const SurfaceBase& chroma) {
   const u32 width = chroma.GetWidthInFormat(SurfaceFormat::R8), height = chroma.height;
-  if (width == width_ && height == height_) return kResultOk;
+  const VideoResource &picture = *chroma.GetResource(), *const last = map_.Get();
+  if (width == width_ && height == height_ && last->protectedContent == picture.protectedContent) {
+    return kResultOk;
+  }
   Release();
   mapPitch_ = DivideUp(DivideUp(width, 4), 64) * 64;
-  Result result = map_.Ensure(device, mapPitch_ * DivideUp(height, 4), 1, ResourceFormat::XRGB8888);
+  Result result =
+      map_.EnsureFor(device, picture, mapPitch_ * DivideUp(height, 4), 1, ResourceFormat::XRGB8888);
   if (result == kResultOk) {
     result = mapPass_.SetGroups(device, DivideUp(width, 256), DivideUp(height, 64), 16, 16);
   }

@@ -55,8 +55,6 @@ Result SpectralAnalysis::Prepare(VideoDevice* device) {
     WorkSurface& surface;
     u32 bytes;
   } surfaces[] = {{table_, kFactors * sizeof(Factor)},
-                  {samples_, kSampleBytes},
-                  {transformed_, kSampleBytes},
                   {spectra_[0], kSpectrumBytes},
                   {spectra_[1], kSpectrumBytes}};
   Result result = kResultOk;
@@ -88,6 +86,11 @@ Result SpectralAnalysis::Measure(VideoDevice* device, SurfaceBase* luma, const F
                                  const f32** previous) {
   *previous = nullptr;
   Result result = Prepare(device);
+  for (WorkSurface* const surface : {&samples_, &transformed_}) {
+    if (result != kResultOk) break;
+    result = surface->EnsureFor(device, *luma->GetResource(), kSampleBytes, 1, ResourceFormat::X8,
+                                {.heapType = kHeapPreferLocal});
+  }
   if (result == kResultOk) {
     result = samplePass_.SetConstants(device, {{16, luma->GetPitchInFormat(SurfaceFormat::R8)},
                                                {32, TruncateTo<u32>(rect.right - rect.left)},
