@@ -11,6 +11,7 @@
 #include "core/resource/resource_create_desc.h"
 #include "core/video/stream_desc.h"
 #include "decode/decode_records.h"
+#include "gpu/commands/command_writer.h"
 #include "gpu/family/gpu.h"
 #include "tests/capability/recording_manager.h"
 
@@ -118,6 +119,19 @@ TEST_F(ManagerEvents, KeepNoStreamThatCouldNotBeDescribed) {
   EXPECT_EQ(manager.RegisterDecodeStream(&device, request, 3), kResultFailed);
   manager.core->streamResult = kResultOk;
   EXPECT_EQ(manager.RegisterDecodeStream(&device, request, 3), kResultOk);
+}
+
+// They may come on a thread of their own.
+TEST_F(ManagerEvents, LeaveUnsentCommandsToWhoeverDraws) {
+  AddUnderlay();
+  CommandWriter& writer = *device.GetWriter(kEngineMain);
+  writer.Begin(64, true);
+  writer.WriteNopWord(&device);
+  writer.Flush();
+  const DecodeCreateRequest request = {.width = 64, .height = 32, .format = ResourceFormat::NV12};
+  EXPECT_EQ(manager.RegisterDecodeStream(&device, request, 1), kResultOk);
+  EXPECT_NE(writer.context->cpuPointer, nullptr);
+  writer.FinishFrame(&device);
 }
 
 TEST_F(ManagerEvents, TellTheCoreOfTheUnderlay) {
