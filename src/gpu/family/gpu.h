@@ -55,13 +55,13 @@ struct Gpu {
   bool hasPowerContexts = false;   // each engine may ask for clocks
   bool hasFourthClock = false;     // which video engines ask for in place of the third
   bool choosesOwnClocks = false;   // nobody asks
-  bool needsHevcClocks = false;    // its HEVC encoder does, for all that is allowed
-  RevisionRange needingEncoderClocks = {40, 49};  // encoders there ask for theirs
+  bool needsHevcClocks = false;    // its HEVC encoder asks for higher ones
+  RevisionRange needingEncoderClocks = {40, 49};  // revisions on which all encoders do
 
   // Capabilities.
   FeatureCosts featureCosts = FeatureCosts::Few;
-  bool tellsSustainedClocks = false;    // the driver does, which are lower than the highest
-  bool enhancesByItself = true;         // Direct3D 11 may leave enhancements to the library
+  bool tellsSustainedClocks = false;    // the driver does; elsewhere the highest ones count
+  bool enhancesByItself = true;         // in Direct3D 11, also if the application asks for nothing
   bool usesSimpleCapabilities = false;  // the simpler of the two capability cores
 };
 

@@ -69,6 +69,20 @@ TEST_F(EncodeSubmitQueueTest, GivesOutHeadersThenDataInTheOrderOfThePictures) {
   EXPECT_EQ(Poll(), kResultBusy);
 }
 
+// Applications read all that is there, so they are told of pictures that they have. Whoever waited
+// for those behind them meanwhile would leave the engine without work.
+TEST_F(EncodeSubmitQueueTest, APictureThatHasBeenReadIsFinishedWhateverFollows) {
+  encoder.answersAtOnce = false;
+  for (u32 i = 0; i < 2; ++i) ASSERT_EQ(queue.Process(&device, NewPicture()), kResultOk);
+  EXPECT_FALSE(queue.IsFinished(1));
+  Answer();
+  EXPECT_TRUE(queue.IsFinished(1));
+  ASSERT_EQ(Poll(), kResultOk);
+  EXPECT_EQ(Poll(), kResultBusy);
+  EXPECT_TRUE(queue.IsFinished(1));
+  EXPECT_FALSE(queue.IsFinished(2));
+}
+
 TEST_F(EncodeSubmitQueueTest, ARequestWaitsUntilThereIsRoomForItsOutput) {
   encoder.answersAtOnce = false;
   for (u32 i = 0; i < 4; ++i) ASSERT_EQ(queue.Process(&device, NewPicture()), kResultOk);
