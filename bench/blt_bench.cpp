@@ -18,6 +18,7 @@ void BltPicture11(benchmark::State& state) {
   GetMachine().registry[kAdapterRegistryPath] = {};
   Dx11Host host(RozDxxCreateDevice, GpuVariant(state.range(0)));
   host.keepsRecords = false;
+  host.memory.reusesStorage = true;
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   const ContentDescription11 content = {.inputRate = {60, 1},
                                         .inputWidth = 1280,
@@ -41,7 +42,11 @@ void BltPicture11(benchmark::State& state) {
   if (!isOk) return state.SkipWithError("the picture failed");
 
   const u32 allocations = CountAllocations();
-  for (auto _ : state) blt();
+  for (auto _ : state) {
+    const LibraryTime time;
+    blt();
+    state.SetIterationTime(time.GetSeconds());
+  }
   state.counters["allocations"] = f64(CountAllocations() - allocations) / f64(state.iterations());
   host.CallVideo(53, &input);
   host.CallVideo(56, &output);
@@ -49,7 +54,7 @@ void BltPicture11(benchmark::State& state) {
   host.CallVideo(16, &enumerator);
   host.DestroyDevice();
 }
-BENCHMARK(BltPicture11)->Arg(int(GpuVariant::k130c))->Arg(int(GpuVariant::k143b));
+BENCHMARK(BltPicture11)->Arg(int(GpuVariant::k130c))->Arg(int(GpuVariant::k143b))->UseManualTime();
 
 }  // namespace
 }  // namespace roz

@@ -31,14 +31,18 @@ class Decoder {
   u32 allocations = 0;
 };
 
-// All calls of an application for one small picture, with what the stand-ins do for it.
+// All calls of an application for one small picture.
 template <typename Play>
 void MeasurePictures(benchmark::State& state, const Decoder& decoder, const Play& play) {
   for (u32 i = 0; i < 16; ++i) {
     if (!play()) return state.SkipWithError("a picture failed");
   }
   const u32 allocations = CountAllocations() - decoder.allocations, locks = CountLocks();
-  for (auto _ : state) play();
+  for (auto _ : state) {
+    const LibraryTime time;
+    play();
+    state.SetIterationTime(time.GetSeconds());
+  }
   const f64 count = f64(state.iterations());
   state.counters["allocations"] =
       f64(CountAllocations() - decoder.allocations - allocations) / count;
@@ -49,6 +53,7 @@ void DecodePicture9(benchmark::State& state) {
   GetMachine().registry[kAdapterRegistryPath] = {};
   Dx9Host host(mmdllInitUMDFuncs, GpuVariant::k130c);
   host.keepsSubmissions = false;
+  host.memory.reusesStorage = true;
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   Dx9Player player(host);
   if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
@@ -59,7 +64,7 @@ void DecodePicture9(benchmark::State& state) {
   player.Close();
   host.DestroyDevice();
 }
-BENCHMARK(DecodePicture9);
+BENCHMARK(DecodePicture9)->UseManualTime();
 
 void DecodePicture11(benchmark::State& state) {
   GetMachine().registry[kAdapterRegistryPath] = {};
@@ -67,6 +72,7 @@ void DecodePicture11(benchmark::State& state) {
   DecoderBlock block(host.memory, GpuVariant::k130c);
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   host.keepsRecords = false;
+  host.memory.reusesStorage = true;
   const Decoder decoder(host.gpu, *host.device, block);
   Dx11Player player(host);
   if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
@@ -81,7 +87,7 @@ void DecodePicture11(benchmark::State& state) {
   player.Close();
   host.DestroyDevice();
 }
-BENCHMARK(DecodePicture11);
+BENCHMARK(DecodePicture11)->UseManualTime();
 
 // The bytes of a picture's messages, tables and bitstream, ready to copy: what can't be beaten.
 void CopyPictureBytes(benchmark::State& state) {

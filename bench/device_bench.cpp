@@ -12,8 +12,10 @@ void CreateDx9Device(benchmark::State& state) {
   u32 allocations = 0;
   for (auto _ : state) {
     const u32 before = CountAllocations();
+    const LibraryTime time;
     host.CreateDevice();
     host.DestroyDevice();
+    state.SetIterationTime(time.GetSeconds());
     allocations = CountAllocations() - before;
   }
   state.counters["allocations"] = double(allocations);
@@ -22,7 +24,8 @@ BENCHMARK(CreateDx9Device)
     ->Arg(int(GpuVariant::k110a))
     ->Arg(int(GpuVariant::k130c))
     ->Arg(int(GpuVariant::k143b))
-    ->Unit(benchmark::kMicrosecond);
+    ->Unit(benchmark::kMicrosecond)
+    ->UseManualTime();
 
 }  // namespace
 }  // namespace roz

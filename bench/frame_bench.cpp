@@ -13,11 +13,12 @@ void PlayFrames(benchmark::State& state, const FrameRoadEntry& entry) {
   const std::unique_ptr<FrameRoad> road = entry.make();
   FrameCost cost;
   if (road->Open() && road->Measure(kFirstFrames, &cost) && road->Measure(kFirstFrames, &cost)) {
-    for (auto _ : state) road->PlayNext();
+    for (auto _ : state) state.SetIterationTime(road->PlayNext());
   } else {
     state.SkipWithError("a frame failed");
   }
   road->Close();
+  state.counters["ms of engines"] = cost.milliseconds;
   state.counters["submissions"] = cost.submissions;
   state.counters["empty calls"] = cost.emptyCalls;
   state.counters["words"] = cost.words;
@@ -31,7 +32,8 @@ void PlayFrames(benchmark::State& state, const FrameRoadEntry& entry) {
 
 const bool kAreRegistered = [] {
   for (const FrameRoadEntry& road : GetFrameRoads()) {
-    benchmark::RegisterBenchmark((std::string("frame/") + road.name).c_str(), PlayFrames, road);
+    benchmark::RegisterBenchmark((std::string("frame/") + road.name).c_str(), PlayFrames, road)
+        ->UseManualTime();
   }
   return true;
 }();

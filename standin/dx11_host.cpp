@@ -173,9 +173,10 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
 }
 
 void Dx11Host::RemoveResource(u32 handle) {
-  const Resource* const found = resources_.Find(handle);
+  Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  found->wrapper = nullptr;  // its address may be another thread's new resource's at once
   engines.Forget(handle);
   CallDevice(2, resource.wrapper);
   for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);
@@ -314,10 +315,10 @@ void Dx11Host::FillResourceCallbacks(HostCallbacks11& callbacks) {
                    (block->flags & (kDiscard | kNoWait)) == 0);
     if ((block->flags & kDiscard) != 0) {
       host.memory.Renew(picture->gpuAddress);
-    } else {
-      const bool isWorking = host.engines.IsBusy(block->hostResource);
-      host.engines.Finish(block->hostResource);  // whoever won't wait asks again
-      if (isWorking && (block->flags & kNoWait) != 0) return 1;
+    } else if ((block->flags & kNoWait) == 0) {
+      host.engines.Finish(block->hostResource);
+    } else if (host.engines.IsBusy(block->hostResource)) {
+      return 1;
     }
     *out = {host.memory.At(picture->gpuAddress, picture->GetBytes()), picture->pitch};
     return 0;

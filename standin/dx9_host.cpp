@@ -76,7 +76,9 @@ bool Dx9Host::CreateDevice() {
 void Dx9Host::DestroyDevice() {
   const auto isOurs = [](const Resource& resource) { return resource.isOurs; };
   while (const u32 handle = resources_.FindHandle(isOurs)) DestroyResource(handle);
+  isClosing_ = true;
   if (device != nullptr) library.destroyVideoDevice(device);
+  isClosing_ = false;
   device = nullptr;
   engines.FinishAll();
   if (shell != nullptr) library.destroyDeviceShell(shell);
@@ -257,10 +259,10 @@ void Dx9Host::FillCallbacks() {
     const HostPicture& picture = host.GetPicture(resource);
     if ((flags & kDiscard) != 0) {
       host.memory.Renew(picture.gpuAddress);
-    } else {
-      const bool isBusy = host.engines.IsBusy(resource);
-      host.engines.Finish(resource);  // whoever won't wait asks again
-      if (isBusy && (flags & kNoWait) != 0) return nullptr;
+    } else if ((flags & kNoWait) == 0) {
+      host.engines.Finish(resource);
+    } else if (host.engines.IsBusy(resource)) {
+      return nullptr;
     }
     return host.memory.At(picture.gpuAddress, picture.GetBytes());
   };
@@ -440,15 +442,20 @@ void Dx9Host::FillCallbacks() {
     ++host.fences_;
     return host.nextHandle_++;
   };
-  callbacks.destroyFence = [](HostDevice hd, u32) -> u32 {
+  callbacks.destroyFence = [](HostDevice hd, u32 fence) -> u32 {
+    if (!Get(hd).isClosing_) Get(hd).engines.DestroyFence(fence);
     --Get(hd).fences_;
     return 0;
   };
   callbacks.signalFence = [](HostDevice hd, u32 context, u32, const u32* fence) -> u32 {
-    Get(hd).engines.SignalFence(context, *fence);
+    Dx9Host& host = Get(hd);
+    if (host.refusesSignals) return 1;
+    ++host.signalCount;
+    host.engines.SignalFence(context, *fence);
     return 0;
   };
   callbacks.waitFence = [](HostDevice hd, u32 context, u32, const u32* fence) -> u32 {
+    ++Get(hd).waitCount;
     Get(hd).engines.WaitFence(context, *fence);
     return 0;
   };

@@ -96,6 +96,9 @@ class Dx9Host {
   std::vector<OverlayCall> overlayCalls;
   u32 toldMatrices = 0;  // of colours, with copies that are the host's
 
+  u32 signalCount = 0, waitCount = 0;  // of fences
+  bool refusesSignals = false;         // as on lost contexts
+
   ChangedCalls* changes = nullptr;  // of the application's values, where a test wants them
 
   bool completesFlips = true;  // at once; else driver.flipCounts is the test's
@@ -139,6 +142,7 @@ class Dx9Host {
   HandleMap<Resource> resources_;
   HandleMap<Context> contexts_;  // 0: the main one
   std::atomic<u32> fences_ = 0, engineIds_ = 0, overlayCount_ = 0;
+  bool isClosing_ = false;  // the device; the main context goes with it
   u32 stateFlags_ = 0;
 };
 

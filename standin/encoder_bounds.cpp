@@ -14,6 +14,7 @@ struct EncoderBounds::Picture {
   const char* name;
   u32 id;
   u8 isUsed, luma, chroma, chromaOffset, pitch;
+  u8 width = 0xFF;  // with the height behind it, where it isn't the session's
 };
 
 struct EncoderBounds::Form {
@@ -97,7 +98,7 @@ const EncoderBounds::Form EncoderBounds::kForms[] = {
      {{"input", 4, kNo, 0, 2, kNo, 4},
       {"reference", 5, kNo, 4, kNo, 1, 2},
       {"work", 6, kNo, 4, kNo, 1, 2},
-      {"output", 7, kNo, 0, kNo, 2, 5}}}};
+      {"output", 7, kNo, 0, kNo, 2, 5, 3}}}};
 
 // The first package names the version, but for those engines that have only one.
 const EncoderBounds::Form* EncoderBounds::FindForm(u32 engineKind, std::span<const u32> first) {
@@ -147,6 +148,7 @@ void EncoderBounds::CheckPicture(const Form& form, const Picture& picture,
     if (word != kNo && word + 2u > payload.size()) return;
   }
   if (picture.pitch >= payload.size()) return;
+  if (picture.width != kNo) size = {payload[picture.width], payload[picture.width + 1]};
   if (picture.isUsed != kNo && payload[picture.isUsed] == 0) return;
   const auto getAddress = [&](u32 word) {
     return u64(payload[word + !form.hasHighFirst]) << 32 | payload[word + form.hasHighFirst];
@@ -156,7 +158,7 @@ void EncoderBounds::CheckPicture(const Form& form, const Picture& picture,
     const u64 room = memory_.GetPlaneRoom(address + offset);
     if (bytes <= room) return;
     Complain("the encoder's " + std::string(picture.name) + " needs " + std::to_string(bytes) +
-             " bytes of " + plane + " for a session of " + std::to_string(size.width) + " x " +
+             " bytes of " + plane + " for " + std::to_string(size.width) + " x " +
              std::to_string(size.height) + ", where its surface has " + std::to_string(room));
   };
   // Sessions count whole blocks, and pictures of 1080 rows are usual in those of 1088.

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace roz {
@@ -43,6 +44,11 @@ class GpuMemory::Storage {
       host_ = static_cast<u8*>(memory);
     }
     return host_ + offset;
+  }
+
+  void Clear() {
+    planes.clear();
+    if (host_ != nullptr) std::memset(host_, 0, size_t(bytes));
   }
 
   const u64 bytes;
@@ -131,7 +137,19 @@ void GpuMemory::Renew(u64 gpuAddress) {
   const std::lock_guard lock(mutex_);
   const auto found = allocations_.find(gpuAddress);
   if (found == allocations_.end()) return;
-  found->second.storage = std::make_shared<Storage>(found->second.storage->bytes);
+  std::shared_ptr<Storage>& storage = found->second.storage;
+  const u64 bytes = storage->bytes;
+  if (reusesStorage) spares_.push_back(std::move(storage));
+  const auto spare = std::ranges::find_if(spares_, [=](const std::shared_ptr<Storage>& one) {
+    return one.use_count() == 1 && one->bytes == bytes;
+  });
+  if (spare == spares_.end()) {
+    storage = std::make_shared<Storage>(bytes);
+    return;
+  }
+  storage = std::move(*spare);
+  spares_.erase(spare);
+  storage->Clear();
 }
 
 // Older places stay good: some engines remember where their buffers are.

@@ -47,6 +47,9 @@ class GpuMemory {
   void Keep(u32 owner, NamedMemory*);         // stays at the addresses that were told
   void KeepAt(u64 gpuAddress, NamedMemory*);  // the same for one allocation
   void Renew(u64 gpuAddress);                 // other storage, without the content
+  // Of what is done with, cleared: who measures the library leaves it no new pages to touch. Else
+  // whoever still writes to the old storage is stopped.
+  bool reusesStorage = false;
 
   void SetRunning(const NamedMemory* orNull) { running_ = orNull; }
   u8* AtPlace(u64 place, u64 bytes = 1);  // as the GPU sees it; else null
@@ -72,6 +75,7 @@ class GpuMemory {
 
   mutable std::mutex mutex_;
   std::map<u64, Allocation> allocations_;  // by GPU address
+  std::vector<std::shared_ptr<Storage>> spares_;
   u64 next_ = 0;
   u32 lastPlace_ = 0;
   const NamedMemory* running_ = nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 
 #include "platform/types.h"
 
@@ -47,19 +48,42 @@ struct HostCost {
   }
 };
 
-// One call of the library, as long as the host answers it.
+// How long this thread has been in the library: the clock stands while hosts answer.
+class LibraryTime {
+ public:
+  f64 GetSeconds() const {
+    return std::chrono::duration<f64>(Clock::now() - begin_ - (ofHosts - ofHostsBefore_)).count();
+  }
+
+ private:
+  friend class CostOfCall;
+  using Clock = std::chrono::steady_clock;
+  static inline thread_local Clock::duration ofHosts = {};
+
+  const Clock::time_point begin_ = Clock::now();
+  const Clock::duration ofHostsBefore_ = ofHosts;
+};
+
+// One call of the library, as long as the host answers it. Calls inside of it belong to it.
 class CostOfCall {
  public:
   explicit CostOfCall(HostCost& cost) : cost_(cost), before_(Count()) {
+    ++depth_;
     ++cost_.hostCalls;
     if (cost_.pause != nullptr) cost_.pause();
   }
-  ~CostOfCall() { cost_.allocations += Count() - before_; }
+  ~CostOfCall() {
+    if (--depth_ != 0) return;
+    cost_.allocations += Count() - before_;
+    LibraryTime::ofHosts += LibraryTime::Clock::now() - begin_;
+  }
   CostOfCall(const CostOfCall&) = delete;
 
  private:
   u32 Count() const { return cost_.countAllocations != nullptr ? cost_.countAllocations() : 0; }
 
+  static inline thread_local u32 depth_ = 0;
+  const LibraryTime::Clock::time_point begin_ = LibraryTime::Clock::now();
   HostCost& cost_;
   const u32 before_;
 };

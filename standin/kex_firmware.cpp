@@ -48,7 +48,9 @@ void KexFirmware::operator()(std::span<const u32> words) {
     const auto address = [&] { return u64(payload[0]) << 32 | payload[1]; };
     switch (words[1]) {
       case kSession:
+        break;
       case kPictureSurface:
+        if (tasks.size() > firstTask) tasks.back().pictures = address();
         break;
       case kTaskInfo:
         tasks.emplace_back();

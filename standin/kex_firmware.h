@@ -27,6 +27,7 @@ class KexFirmware {
   };
   struct Task {
     std::vector<Package> packages;  // without those that lead every task
+    u64 pictures = 0;               // where the session keeps what it refers to
 
     const Package* Find(u32 id) const;
   };

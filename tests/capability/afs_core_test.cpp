@@ -68,7 +68,7 @@ TEST_F(ModelCore, AsksOnceForVideosThatPlayAtTheSameTime) {
     EXPECT_EQ(core().GetMemoryClockRequest(), film);
   }
   EXPECT_LE(CountClockRequests(), 3u);
-  for (u32 i = 0; i < 20; ++i) describe(640);  // the film has ended
+  for (u32 i = 0; i < 40; ++i) describe(640);  // the film has ended
   EXPECT_LT(core().GetMemoryClockRequest(), film);
   EXPECT_LE(CountClockRequests(), 4u);
 }

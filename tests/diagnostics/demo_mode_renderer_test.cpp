@@ -24,7 +24,7 @@ class NotingBlitter : public SurfaceBlitter {
                         const FloatRect* fromRect, const BlitParams&) override {
     log.push_back("blit " + GetText(*toRect) + " from " + GetText(*fromRect));
     lastSource = from;
-    return kResultOk;
+    return log.size() == failAt ? kResultFailed : kResultOk;
   }
   Result ConvertSurfaceRect(VideoDevice*, SurfaceBase*, SurfaceBase*, const FloatRect*,
                             const FloatRect*, const BlitParams&) override {
@@ -40,6 +40,7 @@ class NotingBlitter : public SurfaceBlitter {
   }
 
   std::vector<std::string> log;
+  size_t failAt = 0;  // this entry of the log
   VideoResource* lastSource = nullptr;
 
  private:
@@ -123,8 +124,14 @@ TEST_F(DemoMode, ShowsTwoHalves) {
             (std::vector<std::string>{"blit 32,0,64,32 from 32,0,64,32",
                                       "blit 0,0,32,32 from 0,0,32,32", "fill 32,0,34,32"}));
   EXPECT_TRUE(request.discontinuityMark);
-  EXPECT_EQ(sample.destination.right, 64);
-  EXPECT_EQ(request.targetRect.right, 64);
+
+  for (const size_t half : {1, 2}) {
+    blitter->log.clear();
+    blitter->failAt = half;
+    EXPECT_NE(renderer.ProcessSplitScreen(&main, &comparison, request), kResultOk) << half;
+    EXPECT_EQ(sample.destination.right, 64);
+    EXPECT_EQ(request.targetRect.right, 64);
+  }
 }
 
 TEST_F(DemoMode, LabelsTheUpperRightCorner) {

@@ -18,6 +18,7 @@ TEST(FrameCost, FramesAreSubmittedOnceWithoutWaitingOrAllocating) {
     EXPECT_EQ(cost.submissions, entry.submissions);
     EXPECT_EQ(cost.waitingLocks, 0u);
     EXPECT_EQ(cost.allocations, 0u);
+    EXPECT_EQ(cost.milliseconds, entry.milliseconds);
     if (entry.bytes != 0) {
       EXPECT_EQ(cost.bytes, entry.bytes);
     }

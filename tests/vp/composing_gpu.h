@@ -105,8 +105,9 @@ class ComposingGpu : public ProgramObserver {
     const f32 width = extents_[0].x * f32(from.width) / f32(firstWidth_);
     const f32 height = f32(from.height) * extents_[0].y / f32(firstHeight_);  // that is seen
     const u32 plane = &surface != surface.ownerView->GetPlane(0);
-    const f32 x = drawnSamples_ * f32(output_->width) / f32(surface.width),
-              y = f32(output_->height) / f32(surface.height);
+    const u32 rows =
+        (surface.fieldKind == kFrame ? 1 : 2) * (output_->IsSemiPlanar() ? plane + 1 : 1);
+    const f32 x = drawnSamples_ * f32(output_->width) / f32(surface.width), y = f32(rows);
     const FloatRect to = getRect(0, x, y), part = getRect(2, width, height);
     const f32 right = (part.right - part.left) / (to.right - to.left),
               down = (part.bottom - part.top) / (to.bottom - to.top);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <optional>
 #include <vector>
@@ -92,12 +94,14 @@ class Trail {
   };
   void Write(Plane to, const FloatRect& toRect, Plane from, const Walk& walk,
              bool isBlended = false, const Paint& paint = {}) {
-    writes_[to].push_back({++time_, toRect, from, walk, isBlended, paint});
+    writes_[to].push_back(
+        {++time_, toRect, from, walk, isBlended, paint, GetReach(*to.picture, from, walk)});
     isLeaked |= from.picture != nullptr && from.picture->protectedContent &&
                 to.picture->IsNv12Family() && !to.picture->protectedContent;
   }
 
   bool isLeaked = false;  // something protected went to open memory
+  f32 filterReach = 0;    // pixels beside each that whatever doesn't scale looks at
 
   struct Origin {
     Plane plane;
@@ -109,10 +113,11 @@ class Trail {
     if (found.front().plane.picture == nullptr) return std::nullopt;
     return found.front();
   }
-  // The same for all that is seen there, the top layer first. A colour has no picture.
-  std::vector<Origin> FindAll(Plane plane, FloatPoint point) const {
+  // The same for all that is seen there, the top layer first. A colour has no picture. `side` is 1
+  // or -1 to follow what is mixed in from below and the right, or from above and the left.
+  std::vector<Origin> FindAll(Plane plane, FloatPoint point, f32 side = 0) const {
     std::vector<Origin> found;
-    Find(plane, point, time_ + 1, &found);
+    Find(plane, point, time_ + 1, side, &found);
     return found;
   }
 
@@ -130,21 +135,33 @@ class Trail {
     Walk walk;
     bool isBlended;
     Paint paint;
+    f32 reach;  // pixels beside each that are mixed in
 
     bool Contains(FloatPoint point) const {
       return point.x >= toRect.left && point.x < toRect.right && point.y >= toRect.top &&
              point.y < toRect.bottom;
     }
-    FloatPoint Map(FloatPoint point) const {
+    FloatPoint Map(FloatPoint point, f32 side = 0) const {
       const f32 x = point.x - toRect.left, y = point.y - toRect.top;
       const auto& [start, right, down] = walk;
       const auto clamp = [](f32 place, u32 size) {  // as samplers do
         return std::clamp(place, 0.0f, f32(size) - 0.1f);
       };
-      return {clamp(start.x + x * right.x + y * down.x, from.picture->width),
-              clamp(start.y + x * right.y + y * down.y, from.picture->height)};
+      return {clamp(start.x + x * right.x + y * down.x + side * reach, from.picture->width),
+              clamp(start.y + x * right.y + y * down.y + side * reach, from.picture->height)};
     }
   };
+
+  // Scalers have up to eight taps, and RGB gets its colour from two samples of chroma.
+  f32 GetReach(const VideoResource& to, Plane from, const Walk& walk) const {
+    if (from.picture == nullptr) return 0;
+    const auto& [start, right, down] = walk;
+    const auto isScaled = [](FloatPoint step) {
+      return std::abs(std::abs(step.x) + std::abs(step.y) - 1) > 0.01f;
+    };
+    if (isScaled(right) || isScaled(down)) return 4 * f32(from.index + 1);
+    return from.index != 0 && !to.IsSemiPlanar() ? 2 : filterReach;
+  }
 
   Color GetColor(const VideoResource* picture, FloatPoint point, u32 before) const {
     Color color = GetColor(Plane{picture, 0}, point, before);
@@ -170,7 +187,7 @@ class Trail {
     return own != colors.end() ? own->second : Color{-1, -1, -1};
   }
 
-  void Find(Plane plane, FloatPoint point, u32 before, std::vector<Origin>* found) const {
+  void Find(Plane plane, FloatPoint point, u32 before, f32 side, std::vector<Origin>* found) const {
     const auto known = writes_.find(plane);
     if (known == writes_.end()) return found->push_back({plane, point});
     for (auto step = known->second.rbegin(); step != known->second.rend(); ++step) {
@@ -178,7 +195,7 @@ class Trail {
       if (step->from.picture == nullptr) {
         found->push_back({});
       } else {
-        Find(step->from, step->Map(point), step->time, found);
+        Find(step->from, step->Map(point, side), step->time, side, found);
       }
       if (!step->isBlended) return;
     }
@@ -219,8 +236,8 @@ class TrackedBlitter : public SurfaceBlitter {
       const u32 index = GetFramePlane(picture, 0) != &plane;
       const FloatRect used =
           rect != nullptr ? *rect : FloatRect::FromSize(plane.width, plane.height);
-      const f32 scale = f32(index + 1);
-      *out = {used.left * scale, used.top * scale, used.right * scale, used.bottom * scale};
+      const f32 x = std::round(f32(picture->width) / f32(plane.width)), y = f32(index + 1);
+      *out = {used.left * x, used.top * y, used.right * x, used.bottom * y};
       return Plane{picture, index};
     };
     FloatRect target, source;
@@ -233,8 +250,10 @@ class TrackedBlitter : public SurfaceBlitter {
     return kResultFailed;
   }
   Result ColorFillImpl(VideoDevice*, VideoResource* to, u32 color, const FloatRect& rect) override {
+    const FloatRect pixels = {std::trunc(rect.left), std::trunc(rect.top), std::trunc(rect.right),
+                              std::trunc(rect.bottom)};  // as hosts take it
     for (u32 plane = 0; plane < 2; ++plane) {
-      trail_.Write({to, plane}, rect, {}, {}, Paint::Fill(color));
+      trail_.Write({to, plane}, pixels, {}, {}, Paint::Fill(color));
     }
     return kResultOk;
   }

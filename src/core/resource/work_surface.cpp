@@ -6,6 +6,15 @@
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {
+namespace {
+
+ResourceCreateDesc ProtectLike(const VideoResource& picture, ResourceCreateDesc desc) {
+  // The host knows where protected memory is.
+  if (picture.protectedContent) desc.flags = (desc.flags & ~kCreateHeapGiven) | kCreateProtected;
+  return desc;
+}
+
+}  // namespace
 
 Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceFormat format,
                            const ResourceCreateDesc& desc) {
@@ -38,10 +47,18 @@ Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
 }
 
 Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width,
-                              u32 height, ResourceFormat format, ResourceCreateDesc desc) {
-  // The host knows where protected memory is.
-  if (picture.protectedContent) desc.flags = (desc.flags & ~kCreateHeapGiven) | kCreateProtected;
-  return Ensure(device, width, height, format, desc);
+                              u32 height, ResourceFormat format, const ResourceCreateDesc& desc) {
+  return Ensure(device, width, height, format, ProtectLike(picture, desc));
+}
+
+Result WorkSurface::EnsureBlackFor(VideoDevice* device, const VideoResource& picture, u32 width,
+                                   u32 height, ResourceFormat format) {
+  constexpr u32 kBlack = 0x108080;
+  const ResourceCreateDesc desc = ProtectLike(picture, {});
+  if (IsLike(width, height, format, desc)) return kResultOk;
+  const Result result = Ensure(device, width, height, format, desc);
+  if (result == kResultOk) device->surfaceBlitter->ColorFill(device, resource_, kBlack);
+  return result;
 }
 
 void WorkSurface::Release() {

@@ -28,7 +28,11 @@ class WorkSurface {
   Result EnsureFor(VideoDevice* device, const VideoResource& picture,
                    const ResourceCreateDesc& desc = {});
   Result EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width, u32 height,
-                   ResourceFormat format, ResourceCreateDesc desc = {});
+                   ResourceFormat format, const ResourceCreateDesc& desc = {});
+  // The same for video that doesn't cover it. It begins black, since what lies beside a picture is
+  // mixed into its edges.
+  Result EnsureBlackFor(VideoDevice*, const VideoResource& picture, u32 width, u32 height,
+                        ResourceFormat format);
   void Release();
 
   VideoResource* Get() const { return resource_; }  // or null

@@ -13,6 +13,13 @@ FloatRect Intersect(const FloatRect& a, const FloatRect& b) {
           std::min(a.bottom, b.bottom)};
 }
 
+FloatRect AddNeighbours(const FloatRect& part, const FloatRect& whole) {
+  constexpr f32 kSamples = 16;
+  return Intersect(
+      {part.left - kSamples, part.top - kSamples, part.right + kSamples, part.bottom + kSamples},
+      whole);
+}
+
 std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part) {
   return {{{whole.left, whole.top, whole.right, part.top},
            {whole.left, part.bottom, whole.right, whole.bottom},

@@ -30,6 +30,11 @@ struct PicturePlace {
 // may be empty.
 std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part);
 
+// A part of a picture with what later steps mix into its edges, as far as the picture has it:
+// scalers reach 4 samples of chroma, filters before them a few more. Whole blocks of compressed
+// pictures stay whole.
+FloatRect AddNeighbours(const FloatRect& part, const FloatRect& whole);
+
 // The part that two rectangles share; empty, perhaps less than that, when they share none.
 FloatRect Intersect(const FloatRect&, const FloatRect&);
 

@@ -61,26 +61,24 @@ bool HasPrivateMarker(const D3DDDI_VIDEODESC& video) {
   return (video.sampleFormat & 0xFF) == 'd';  // no published sample format
 }
 
-std::unique_ptr<VideoResource* []> ResolveKnownSurfaces(VideoDevice* device,
-                                                        const D3DDDIARG_VIDEOPROCESSBLT& blt,
-                                                        u32 first, u32 count) {
-  constexpr u32 kMaxCount = 1u << 20;
-  if (count > kMaxCount || (count != 0 && blt.samples == nullptr)) return nullptr;
-  std::unique_ptr<VideoResource*[]> surfaces(new (std::nothrow) VideoResource*[count]);
-  if (surfaces == nullptr) return nullptr;
-  for (u32 i = 0; i < count; ++i) {
+bool ResolveKnownSurfaces(VideoDevice* device, const D3DDDIARG_VIDEOPROCESSBLT& blt, u32 first,
+                          std::span<VideoResource*> surfaces) {
+  if (blt.samples == nullptr && !surfaces.empty()) return false;
+  for (u32 i = 0; i < surfaces.size(); ++i) {
     const DxvaVideoSample& sample = blt.samples[first + i];
     surfaces[i] = GetResourceFromHandles(device, sample.hostResource, sample.subResource);
   }
-  return surfaces;
+  return true;
 }
 
 std::unique_ptr<VideoResource* []> ResolveSourceSurfaces(VideoDevice* device,
                                                          const D3DDDIARG_VIDEOPROCESSBLT& blt) {
-  auto surfaces = ResolveKnownSurfaces(device, blt, 0, blt.sampleCount);
-  if (surfaces == nullptr) return nullptr;
-  const std::span all(surfaces.get(), blt.sampleCount);
-  return std::ranges::find(all, nullptr) == all.end() ? std::move(surfaces) : nullptr;
+  if (blt.sampleCount > kMostSamples) return nullptr;
+  std::unique_ptr<VideoResource*[]> surfaces(new (std::nothrow) VideoResource*[blt.sampleCount]);
+  const std::span all(surfaces.get(), surfaces != nullptr ? blt.sampleCount : 0);
+  const bool isKnown = surfaces != nullptr && ResolveKnownSurfaces(device, blt, 0, all) &&
+                       std::ranges::find(all, nullptr) == all.end();
+  return isKnown ? std::move(surfaces) : nullptr;
 }
 
 HResult VideoService::Query(ServiceQuery query, void* out, DeviceShell*, const void* input) {

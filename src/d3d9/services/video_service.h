@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "core/forward.h"
 #include "core/root_object.h"
@@ -55,15 +56,15 @@ Block* GetRequestBlock(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
   return reinterpret_cast<Block*>(blt.filters[0]);
 }
 
+inline constexpr u32 kMostSamples = 1u << 20;  // whoever sends more has made a mistake
+
 // The surfaces of a Blt's samples; null when memory is short or one of them is unknown.
 std::unique_ptr<VideoResource*[]> ResolveSourceSurfaces(VideoDevice*,
                                                         const D3DDDIARG_VIDEOPROCESSBLT&);
 
-// The same with nulls for what is unknown, and without the first ones. Null when memory is short or
-// the samples are missing.
-std::unique_ptr<VideoResource*[]> ResolveKnownSurfaces(VideoDevice*,
-                                                       const D3DDDIARG_VIDEOPROCESSBLT&, u32 first,
-                                                       u32 count);
+// Fills in those from `first` on, with nulls for what is unknown. False: the samples are missing.
+bool ResolveKnownSurfaces(VideoDevice*, const D3DDDIARG_VIDEOPROCESSBLT&, u32 first,
+                          std::span<VideoResource*>);
 
 // Hands requests about somebody outside who limits the features to the capability manager.
 class FeatureCallbackService : public VideoService {

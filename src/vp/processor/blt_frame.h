@@ -19,7 +19,8 @@ struct VideoProcessor::Frame {
   VideoDevice* device;
   StreamDesc& request;
   VideoResource* target;
-  SampleDesc* main;  // null: only sub-streams
+  SampleDesc* main;   // null: nothing of it is seen
+  ColorSpace colors;  // that the host has named for it, seen or not
 
   bool isEnhanced = false, hasSubstreams = false, hasBackground = false, isUnscaled = false,
        hasProcAmp = false, keepsFormat = false;
@@ -29,7 +30,7 @@ struct VideoProcessor::Frame {
   // Of the main picture. The target's matrix counts where the host has named none for it, and
   // between videos the range.
   ColorSpace GetColors() const {
-    ColorSpace color = main != nullptr ? main->format.color : ColorSpace();
+    ColorSpace color = colors;
     if (!color.IsYuv() && request.format.color.IsYuv()) color.matrix = request.format.color.matrix;
     if (color.range == ColorRange::Unknown && IsVideoFormat(*target)) {
       color.range = request.format.color.range;

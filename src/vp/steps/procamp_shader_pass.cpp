@@ -143,15 +143,20 @@ Result ProcAmpShaderPass::ApplyToPacked(VideoDevice* device, const f32 procAmp[4
   Result result = intermediate_.EnsureFor(device, *from, like.width, like.height, like.format);
   if (result != kResultOk) return result;
   SurfaceBase* const smaller = intermediate_.GetPlane();
-  const FloatRect part = smaller->GetTouchedRect(grows ? fromRect : toRect);
+  const FloatRect whole = FloatRect::FromSize(from->width, from->height);
   if (grows) {
+    const FloatRect part = smaller->GetTouchedRect(AddNeighbours(fromRect, whole));
     result = RenderPacked(device, procAmp, smaller, source, part, part);
     return result == kResultOk ? device->surfaceBlitter->BltWithFormats(
                                      device, to, intermediate_.Get(), &toRect, &fromRect)
                                : result;
   }
-  result =
-      device->surfaceBlitter->BltWithFormats(device, intermediate_.Get(), from, &toRect, &fromRect);
+  // Two pixels share their colour.
+  const FloatRect pairs = {2 * std::floor(toRect.left / 2), toRect.top,
+                           2 * std::ceil(toRect.right / 2), toRect.bottom};
+  const FloatRect seen = Intersect(PicturePlace{fromRect, toRect}.GetSource(pairs), whole);
+  result = device->surfaceBlitter->BltWithFormats(device, intermediate_.Get(), from, &pairs, &seen);
+  const FloatRect part = smaller->GetTouchedRect(toRect);
   return result == kResultOk ? RenderPacked(device, procAmp, target, smaller, part, part) : result;
 }
 

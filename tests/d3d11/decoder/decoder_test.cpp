@@ -12,6 +12,7 @@
 #include "core/device/video_device.h"
 #include "core/registry/service_registry.h"
 #include "core/settings/driver_settings.h"
+#include "d3d11/decoder/dx11_decoder_object.h"
 #include "d3d11/device/device_creation.h"
 #include "frontend/compute_requests.h"
 #include "frontend/video_guids.h"
@@ -87,6 +88,17 @@ TEST(Dx11Decoder, BigBuffersAreMadeOfPiecesWhereAsked) {
   }
 }
 
+TEST(Dx11Decoder, ObjectsSayWhatTheyDecode) {
+  Decoding decoding(GpuVariant::k130c);
+  ASSERT_TRUE(decoding.player.Open());
+  const auto& decoder = *decoding.player.decoder.Get<Dx11DecoderObject>();
+  EXPECT_EQ(std::memcmp(&decoder.GetGuid(), &kH264Decoder, sizeof(Guid)), 0);
+  EXPECT_EQ(decoder.GetCodec(), u32(kCodecH264));
+  const u32 before = decoder.GetDecoderState();
+  for (const u8 content : {1, 2}) ASSERT_TRUE(decoding.player.Play(content));
+  EXPECT_EQ(decoder.GetDecoderState(), before + 2);
+}
+
 TEST(Dx11Decoder, IncompletePicturesAreBlack) {
   Decoding decoding(GpuVariant::k130c);
   Dx11Host& host = decoding.host;
@@ -123,6 +135,8 @@ TEST(Dx11Decoder, HistogramsLieInTheirBuffers) {
     EXPECT_EQ(host.Call(host.functions.laterFunctionsB[2], &player.decoder, &begin) == kHrOk,
               offset <= 768);
     EXPECT_TRUE(player.Play(1));
+    constexpr u32 kHistogram = 0x403;
+    EXPECT_FALSE(decoding.block.buffers.contains(kHistogram)) << "that of a picture without end";
   }
   host.DestroyResource(buffer);
 }

@@ -116,6 +116,35 @@ TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
   theirs->format = ResourceFormat::NV12;
 }
 
+TEST_F(ResourceUseTest, BlackIsBlackInEachFormat) {
+  struct Blitter : SurfaceBlitter {
+    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                       const FloatRect&, const BlitParams&) override {
+      return kResultFailed;
+    }
+    Result ColorFillImpl(VideoDevice*, VideoResource*, u32 value, const FloatRect&) override {
+      color = value;
+      return kResultOk;
+    }
+    u32 color = 1;
+  };
+  auto owned = std::make_unique<Blitter>();
+  const Blitter& blitter = *owned;
+  device.surfaceBlitter = std::move(owned);
+  using enum ResourceFormat;
+  for (const auto& [format, color] : {std::pair{NV12, 0x108080u},
+                                      {NV12Tiled, 0x108080u},
+                                      {P010, 0x108080u},
+                                      {ARGB8888, 0u},
+                                      {ABGR8888, 0u},
+                                      {R16G16B16A16F, 0u}}) {
+    own->format = format;
+    FillWithBlack(&device, own);
+    EXPECT_EQ(blitter.color, color) << u32(format);
+  }
+  own->format = NV12;
+}
+
 TEST_F(ResourceUseTest, TheHostHearsOfNoEndThatItRefusedToBegin) {
   access->refuses = true;
   const ResourceAccessEntry entries[] = {{.resource = theirs, .read = true}};

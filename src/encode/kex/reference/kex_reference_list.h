@@ -41,13 +41,16 @@ class KexReferenceList {
   explicit KexReferenceList(const KexReferenceListParams& params);
   virtual ~KexReferenceList() = default;
 
-  virtual bool Configure(const KexReferenceConfig& config) = 0;
+  virtual bool Accepts(const KexReferenceConfig& config) const = 0;
+  virtual bool Configure(const KexReferenceConfig& config) = 0;  // encodes what was held back
 
   // Takes the input over also when it fails: it goes to the visitor, now or later, or back to its
   // pool.
   virtual bool EncodePicture(const KexPictureDescriptor& picture) = 0;
   virtual bool Flush(bool endOfSequence, bool endOfStream) = 0;  // encodes what was held back
+  virtual bool StartAnew() = 0;  // so does this; an IDR picture with headers comes next
   virtual u32 GetQueuedCount() const { return 0; }
+  virtual bool IsWithinFrame() const { return false; }  // the frame's second field is to come
 
   virtual u32 GetBPictureCount() const { return 0; }  // between references
   virtual u32 GetPocLsbBitsMinus4(u32 bPictureCount) const { return 0; }

@@ -22,6 +22,11 @@ bool CheckPictureControl(const KexConfigTraits& traits, KexPictureControlConfig*
       (traits.mode == kKexSvc || perSlot == 0 || perSlot > macroblocks)) {
     return false;
   }
+  constexpr u32 kSecondRefresh = 2;
+  if (config->intraRefreshMode == kSecondRefresh &&
+      !HasKexFlag(*traits.capabilities, kKexFullFeatures2, 1)) {
+    return false;
+  }
   if (traits.mode == kKexDisplay) return config->bPicPattern == 0;
 
   constexpr u32 kSlicesBySize = 2;

@@ -124,10 +124,12 @@ KexRateControlConfig GetDefaultRateControl(const KexConfigTraits& traits, u32 te
     config.targetBitRate = config.peakBitRate = 1'250'000 * scale;
     config.frameRateNum *= scale;
     config.gopSize = 128 * scale;
-  } else if (traits.mode == kKexDisplay) {
+  } else if (traits.mode == kKexDisplay || traits.usesBothPipes) {
     config.vbvBufferSize =
         ToU32(5.0 * stream.frameRateDen / stream.frameRateNum * config.targetBitRate);
     config.minQp = 20;
+  }
+  if (traits.mode == kKexDisplay) {
     config.enforceHrd = traits.enforcesHrd;
     config.bPicsDeltaQp = config.referenceBPicsDeltaQp = 0;
   }

@@ -126,9 +126,12 @@ bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& i
 
   // The references have to lie where the input does. They are lost when they move.
   const bool isProtected = items.input->protectedContent || forcesProtectedInput;
-  bool hasMoved = false;
-  if (tasks_->SetWorkSurfaceProtection(device, isProtected, &hasMoved) != kResultOk) return false;
-  if (hasMoved) picture->requestedType = kKexPictureIdr;
+  const VideoResource* const place = tasks_->pictureSurface;  // null: the last move failed
+  const bool mustMove = place == nullptr || place->protectedContent != isProtected;
+  if (mustMove && (!references_->StartAnew() ||
+                   tasks_->SetWorkSurfaceProtection(device, isProtected) != kResultOk)) {
+    return false;
+  }
   picture->protectedInput = isProtected;
   picture->disableTwoPipe = options.twoPipeModeDisabled;
   picture->disableMbOffloading = true;

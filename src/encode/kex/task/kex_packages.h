@@ -201,6 +201,8 @@ struct KexPictureControlPackage {
   u32 numberOfReferenceFrames = 0, maxNumRefFrames = 0;
   u32 numDefaultActiveRefL0 = 0, numDefaultActiveRefL1 = 0;
   u32 sliceMode = 0, maxSliceSize = 0;
+
+  bool operator==(const KexPictureControlPackage&) const = default;
 };
 static_assert(sizeof(KexPictureControlPackage) == 27 * 4);
 

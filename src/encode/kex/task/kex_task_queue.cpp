@@ -139,19 +139,16 @@ Result KexTaskQueue::CreateWorkSurface(VideoDevice* device, bool protectedConten
   return kResultOk;
 }
 
-Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent,
-                                              bool* hasChanged) {
-  *hasChanged = false;
-  if (pictureSurface == nullptr) return kResultFailed;
-  if (pictureSurface->protectedContent == protectedContent) return kResultOk;
+Result KexTaskQueue::SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) {
+  if (pictureSurface != nullptr && pictureSurface->protectedContent == protectedContent) {
+    return kResultOk;
+  }
   if (protectedContent && (device->shell == nullptr || device->shell->platform == nullptr ||
                            device->shell->platform->adapter.hasProtectedMemory == 0)) {
     return kResultFailed;
   }
   GiveBack(device, &pictureSurface);
-  const Result result = CreateWorkSurface(device, protectedContent);
-  *hasChanged = result == kResultOk;
-  return result;
+  return CreateWorkSurface(device, protectedContent);
 }
 
 void KexTaskQueue::OpenStatsFile(const VideoDevice& device) {
@@ -255,6 +252,7 @@ Result KexTaskQueue::Submit(VideoDevice* device) {
 
 Result KexTaskQueue::Drain(VideoDevice* device) {
   if (device == nullptr || !isOpen_) return kResultFailed;
+  worker_.HoldCalls();
   for (u32 i = submitIndex_; i != writeIndex_; i = Advance(i)) {
     if (tasks_[i]->Reset(device) != kResultOk) ROZ_LOG(kLogKexEncode);
   }

@@ -81,7 +81,7 @@ const H264HeaderWriter::Slot* H264HeaderWriter::FindReference(const State& state
   return nullptr;
 }
 
-Result H264HeaderWriter::WriteHeaders(const State& state, XepH264PictureRequest& request) const {
+Result H264HeaderWriter::WriteHeaders(State& state, XepH264PictureRequest& request) const {
   const auto append = [&](auto write) {
     u8 bytes[256];
     ByteBufferByteSink sink(bytes);
@@ -92,7 +92,10 @@ Result H264HeaderWriter::WriteHeaders(const State& state, XepH264PictureRequest&
   if (insertsAud_) {
     result = append([&](ByteSink& sink) { return WriteH264Aud(request.codingType, sink); });
   }
-  if (NeedsParameterSets(request, state.pictureCount, request.isIdr)) {
+  const bool areDue =
+      state.areHeadersDue || NeedsParameterSets(request, state.pictureCount, request.isIdr);
+  state.areHeadersDue = areDue && state.isIdrRequested;
+  if (areDue && !state.areHeadersDue) {
     if (result == kResultOk) {
       result = append([&](ByteSink& sink) { return WriteH264Sps(sequence_, sink); });
     }

@@ -30,6 +30,7 @@ class H264HeaderWriter : public H264HeaderWriterBase {
     u32 slot = 0;
 
     bool isIdrRequested = true;  // waits for the first field of a frame
+    bool areHeadersDue = false;  // with it
     u32 fieldCount = 0;          // since the last IDR picture
     u32 pictureCount = 0;
     u32 lastIdrTime = 0;
@@ -39,7 +40,7 @@ class H264HeaderWriter : public H264HeaderWriterBase {
   Result ProcessPicture(VideoDevice* device, XepH264PictureRequest& request) override;
   void PlanField(State& state, XepH264PictureRequest& request) const;
   static const Slot* FindReference(const State& state);
-  Result WriteHeaders(const State& state, XepH264PictureRequest& request) const;
+  Result WriteHeaders(State& state, XepH264PictureRequest& request) const;
 
   State state_;
 };

@@ -142,6 +142,21 @@ TEST(KexFrameReferenceList, RefusesConfigurationsThatItCannotKeep) {
   EXPECT_FALSE(simple.Configure({.bPicPattern = 1}));
 }
 
+// With the frame that the type is for.
+TEST(KexFrameReferenceList, HeadersComeWithTheTypeThatASecondFieldAsksFor) {
+  KexFrameReferenceList list(GetParams(), {.fieldMode = true});
+  Recorder recorder;
+  list.visitor = &recorder;
+  ASSERT_TRUE(list.EncodePicture({}));
+  ASSERT_TRUE(list.EncodePicture(
+      {{.insertHeaders = true, .insertHeadersAlt = true}, 1, nullptr, {}, true, kIdr}));
+  ASSERT_TRUE(list.EncodePicture({}));
+  EXPECT_EQ(recorder.last.pictureType, kIdr);
+  EXPECT_TRUE(recorder.last.picture.insertHeaders && recorder.last.picture.insertHeadersAlt);
+  ASSERT_TRUE(list.EncodePicture({.bottomField = true}));
+  EXPECT_FALSE(recorder.last.picture.insertHeaders);
+}
+
 TEST(KexFrameReferenceList, ARefusedFieldCanBeGivenAgain) {
   KexFrameReferenceList list(GetParams(), {.fieldMode = true});
   Recorder recorder;

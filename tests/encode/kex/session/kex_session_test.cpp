@@ -278,6 +278,12 @@ TEST_F(KexSessionTest, BothPipesNeedReferencesWhereTheInputIs) {
   device.shell->platform->adapter.hasProtectedMemory = 1;
   ASSERT_EQ(Encode({.pictureType = 4}), kResultOk);
   EXPECT_EQ(firmware.tasks.back().Find(0x3000001)->payload[16], 3u);  // it can't refer to any
+
+  session->forcesProtectedInput = false;
+  device.failCreation = 1;
+  EXPECT_EQ(Encode(), kResultFailed);
+  EXPECT_EQ(Encode(), kResultOk);
+  EXPECT_EQ(firmware.tasks.back().Find(0x3000001)->payload[16], 3u);
 }
 
 // --- Layers

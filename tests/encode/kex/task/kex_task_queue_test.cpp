@@ -353,16 +353,13 @@ TEST_F(KexTaskQueueTest, WritesTheRecordOfEachReleasedOutput) {
 TEST_F(KexTaskQueueTest, ProtectedPicturesNeedAProtectedWorkSurface) {
   options->tossPoints = 0x50;
   Open(true);
-  bool hasChanged = true;
-  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, false, &hasChanged), kResultOk);
-  EXPECT_FALSE(hasChanged);
-
+  VideoResource* const first = queue->pictureSurface;
+  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, false), kResultOk);
   device.shell->platform->adapter.hasProtectedMemory = 0;
-  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, true, &hasChanged), kResultFailed);
-  ASSERT_NE(queue->pictureSurface, nullptr);  // the old one still serves
+  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, true), kResultFailed);
+  ASSERT_EQ(queue->pictureSurface, first);  // the old one still serves
   device.shell->platform->adapter.hasProtectedMemory = 1;
-  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, true, &hasChanged), kResultOk);
-  EXPECT_TRUE(hasChanged);
+  EXPECT_EQ(queue->SetWorkSurfaceProtection(&device, true), kResultOk);
   EXPECT_TRUE(queue->pictureSurface->protectedContent);
 }
 

@@ -32,6 +32,10 @@ void PrintTo(const Outcome& outcome, std::ostream* out) {
        << outcome.longTermIndex;
 }
 
+struct HeaderSize : PictureRequest {
+  static constexpr auto kMember = &HeaderSize::headerSize_;
+};
+
 struct H264HeaderWritersTest : XepStagesTest {
   H264HeaderWritersTest() {
     sequence.profile = 77, sequence.level = 41;
@@ -66,6 +70,7 @@ struct H264HeaderWritersTest : XepStagesTest {
 
     packages = expected == kResultOk ? GetPackages(*request) : std::vector<Package>();
     longTermMask = request->longTermMask;
+    headerBytes = request->*HeaderSize::kMember;
     const InputPictureRecord& place = request->place;
     const Outcome outcome = {request->isIdr             ? "IDR"
                              : request->codingType == 0 ? "I"
@@ -149,6 +154,7 @@ struct H264HeaderWritersTest : XepStagesTest {
   std::unique_ptr<H264HeaderWriterBase> writer;
   std::vector<Package> packages;
   u32 longTermMask = 0;
+  u32 headerBytes = 0;  // that don't pass the firmware
 };
 
 TEST_F(H264HeaderWritersTest, FourLayersReferToEachOther) {
@@ -198,6 +204,23 @@ TEST_F(H264HeaderWritersTest, HeadersComeWhenTheyAreDue) {
     Run({.forceHeaders = true});
     EXPECT_GE(GetHeaders().size(), 3u);
   }
+}
+
+// Whoever gets only the lowest layer needs them, too.
+TEST_F(H264HeaderWritersTest, HeadersThatAreAskedForComeWithTheLowestLayer) {
+  sequence.temporalLayerCount = parameters.pictureA.layersInUse = 3;
+  Start();
+  Run();
+  const std::vector<u32> none = {0, 4}, all = {0, 2, 3, 4};
+  Run({.typeRequest = 1, .forceHeaders = true});
+  EXPECT_EQ(GetHeaders(), none);
+  Run();
+  Run();
+  EXPECT_EQ(GetHeaders(), none);
+  EXPECT_EQ(Run().type, "IDR");
+  EXPECT_EQ(GetHeaders(), all);
+  Run();
+  EXPECT_EQ(GetHeaders(), none);
 }
 
 TEST_F(H264HeaderWritersTest, ARefusedPictureLeavesNoTrace) {
@@ -363,6 +386,17 @@ TEST_F(H264HeaderWritersTest, FieldsReferToTheirParity) {
   EXPECT_EQ(Run({.field = 2, .typeRequest = 1}).type, "P");
   EXPECT_EQ(Run({.field = 1}).type, "IDR");
   Run({}, kResultInvalid);
+
+  // With headers it brings them itself.
+  const auto countHeaderBytes = [&](const H264PictureControlBlock& control) {
+    Run(control);
+    return headerBytes;
+  };
+  const u32 usual = countHeaderBytes({.field = 2});
+  EXPECT_EQ(countHeaderBytes({.field = 1}), usual);
+  EXPECT_EQ(countHeaderBytes({.field = 2, .typeRequest = 1, .forceHeaders = true}), usual);
+  EXPECT_GT(countHeaderBytes({.field = 1}), usual);
+  EXPECT_EQ(countHeaderBytes({.field = 2}), usual);
 }
 
 }  // namespace

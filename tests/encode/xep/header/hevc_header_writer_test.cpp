@@ -65,6 +65,7 @@ struct HevcHeaderWriterTest : XepStagesTest {
     EXPECT_EQ(writer->Process(&device, task), expected);
     packages = GetPackages(*task);
     nalKind = HevcNalKind(task->nalKind);
+    qpMapMode = task->control.qpMapMode;
     task->Recycle(&device);
 
     Codes codes;
@@ -74,11 +75,20 @@ struct HevcHeaderWriterTest : XepStagesTest {
     return codes;
   }
 
+  // Of the last picture; empty: it came without.
+  Codes FindHeader(u32 code) const {
+    const auto found = std::ranges::find_if(packages, [code](const auto& package) {
+      return package.id == 0x0A && package.payload[0] == code;
+    });
+    return found != packages.end() ? found->payload : Codes();
+  }
+
   HevcHeaderParameters parameters;
   HevcHdrMetadataBlock metadata;  // of the next picture
   std::unique_ptr<HevcHeaderWriter> writer;
   std::vector<XepEncoderBlock::Package> packages;
   HevcNalKind nalKind = {};
+  u32 qpMapMode = 0;
 };
 
 TEST_F(HevcHeaderWriterTest, WritesParameterSetsWhenTheyAreDue) {
@@ -105,6 +115,34 @@ TEST_F(HevcHeaderWriterTest, WritesParameterSetsWhenTheyAreDue) {
   for (const auto& package : packages) ids.push_back(package.id);
   EXPECT_EQ(ids, (Codes{0x0A, 0x0A, 0x0A, 0x0A, 0x0B, 0x11, 0x10}));
   EXPECT_EQ(packages[0].payload, (Codes{0, 7, 1, 0x46013000}));
+}
+
+TEST_F(HevcHeaderWriterTest, MapsBeginWithThePpsThatAnnouncesThem) {
+  const Codes all = {0, 1, 2, 3}, none = {0};
+  const HevcPictureControlBlock map = {.qpMap = picture, .qpMapMode = 1};
+  struct Case {
+    u32 layers, method;
+    std::vector<Codes> headers;  // of the pictures with maps
+    std::vector<u32> modes;      // that they have
+  };
+  for (const Case& c : {Case{1, 0, {all, none}, {1, 1}}, Case{1, 3, {none, none}, {1, 1}},
+                        Case{3, 0, {none, none, none, all, none}, {0, 0, 0, 1, 1}}}) {
+    parameters.sequence.temporalLayerCount = parameters.pictureA.layersInUse = c.layers;
+    parameters.pictureB.method = c.method;
+    Start(2);
+    Run();
+    const auto pps = FindHeader(3);
+    last.result = kResultFailed;
+    Run(map, kResultFailed);
+    last.result = kResultOk;
+    for (size_t i = 0; i < c.headers.size(); ++i) {
+      EXPECT_EQ(Run(map), c.headers[i]) << c.layers << ": " << i;
+      EXPECT_EQ(qpMapMode, c.modes[i]) << c.layers << ": " << i;
+      if (c.headers[i] == all) {
+        EXPECT_NE(FindHeader(3), pps);
+      }
+    }
+  }
 }
 
 TEST_F(HevcHeaderWriterTest, ARefusedPictureLeavesNoTrace) {

@@ -35,6 +35,42 @@ TEST_F(EncodeResourceSetTest, TheEncoderGetsACopy) {
   }
 }
 
+// The encoder reads whole blocks.
+TEST_F(EncodeResourceSetTest, EdgesGoOnBesideThePicture) {
+  constexpr u32 kWidth = 60, kHeight = 22;
+  device.DestroyResource(picture);
+  device.CreateDefaultResource(&picture, kWidth, kHeight, ResourceFormat::NV12);
+  const auto getSample = [&](VideoResource* from, u32 plane, u32 x, u32 y) -> u8& {
+    const SurfaceBase& surface = *GetFramePlane(from, plane);
+    return device.GetPixels(from, plane)[(y * surface.pitch + x) * surface.bytesPerElement];
+  };
+  // Blocks of 2 x 2 pixels, as the chroma has them.
+  const auto getColor = [](u32 plane, u32 x, u32 y) {
+    return u8(1 + 7 * (std::min(y, (kHeight >> plane) - 1) >> (1 - plane)) +
+              (std::min(x, (kWidth >> plane) - 1) >> (1 - plane)));
+  };
+  for (u32 plane = 0; plane < 2; ++plane) {
+    for (u32 y = 0; y < kHeight >> plane; ++y) {
+      for (u32 x = 0; x < kWidth >> plane; ++x) {
+        getSample(picture, plane, x, y) = getColor(plane, x, y);
+      }
+    }
+  }
+
+  XepH264PictureRequest* const request = NewPicture();
+  ASSERT_EQ(set.Process(&device, request), kResultOk);
+  VideoResource* const copy = request->control.inputPicture->resource;
+  for (u32 plane = 0; plane < 2; ++plane) {
+    for (u32 y = 0; y < 32u >> plane; ++y) {
+      for (u32 x = 0; x < 64u >> plane; ++x) {
+        ASSERT_EQ(getSample(copy, plane, x, y), getColor(plane, x, y))
+            << plane << ": " << x << ", " << y;
+      }
+    }
+  }
+  request->Recycle(&device);
+}
+
 TEST_F(EncodeResourceSetTest, AFailureLeavesNothingBehind) {
   device.failBlit = 1;
   XepH264PictureRequest* const request = NewPicture();

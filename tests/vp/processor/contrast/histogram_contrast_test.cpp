@@ -9,6 +9,7 @@
 #include "tests/vp/created_resources.h"
 #include "tests/vp/granted_features.h"
 #include "tests/vp/pass_scene.h"
+#include "tests/vp/processor/stabilisation/published_tweaks.h"
 
 namespace roz {
 namespace {
@@ -54,6 +55,18 @@ TEST_F(HistogramContrast, DrawsByTheHistogramOfThePictureBefore) {
   ASSERT_EQ(Run(true, false, 320), kResultOk);
   EXPECT_NE(filter.state.curve[512], 0u) << "the device keeps the curve";
   EXPECT_NEAR(f32(filter.state.curve[512]), f32(level), 100);
+}
+
+// What the shaders should count, for tuning tools that ask. This picture is black.
+TEST_F(HistogramContrast, IsCheckedWhereATuningToolAsks) {
+  PublishedTweaks tweaks{*device->shell};
+  ASSERT_EQ(Run(true, false, 320), kResultOk);
+  EXPECT_EQ(filter.GetCheckHistogram()[0], 0);
+  tweaks.Publish("HistogramContrastCheck", 1);
+  for (u32 frame = 0; frame < 2; ++frame) {
+    ASSERT_EQ(Run(true, false, 320), kResultOk);
+    EXPECT_EQ(filter.GetCheckHistogram()[0], 320 * 480);
+  }
 }
 
 TEST_F(HistogramContrast, GammaLeavesTheLimitsOfVideo) {
