@@ -252,13 +252,14 @@ std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
     case kDetail: {
       if (classId_ == 54) return {2, 1, 0};
       if (classId_ == 56 || classId_ == 58) return {4, 2, 1, 0};
-      // The richest record wins: whoever doesn't want a variant's feature needn't pay for it.
+      // The richest record wins. Plain pipelines have the better ways, so that nobody pays for
+      // steadier or smoother films who doesn't want them.
       const bool isRich = isPlain ? key.id != 11 : key.variant == kSuperResolution && key.id >= 7;
       if ((classId_ != 50 && classId_ != 51) || !isRich) return {1, 0};
       if (classId_ == 50) return {4, 2, 1, 0};
       if (!isPlain && key.id == 7) return {1, 4, 0};
-      const bool hasPlainWay = key.id == 2 || (key.id >= 4 && key.id <= 7);
-      return hasPlainWay ? std::vector<u32>{4, 1, 0} : std::vector<u32>{4, 0};
+      if (key.id == 2 || (key.id >= 4 && key.id <= 7)) return {4, 1, 0};
+      return {4, 0};
     }
     case kScaling:
       if (classId_ == 56 && isPlain) return {32, 1, 0};
