@@ -5,6 +5,7 @@
 
 #include "capability/cm2/cap_file.h"
 #include "capability/cm2/rolling_scramble.h"
+#include "capability/description/cap_description.h"
 #include "capability/manager/stream_info.h"
 #include "capability/manager/stream_registry.h"
 #include "standin/machine.h"
@@ -151,6 +152,64 @@ TEST_F(PolicyEngine, OpenRequirementsAndLargerDecodersServeToo) {
   for (const u32 word : {kNoRequirement, provider().GetThermalDesignPower()}) {
     record.limits.platformWord = word;
     EXPECT_EQ(Choose({record}).passState, 1u) << word;
+  }
+}
+
+// Steadier or smoother pictures have records of their own, which ask for more.
+TEST_F(PolicyEngine, OnlyWhoWantsSteadierOrSmootherFilmsPaysForThem) {
+  constexpr struct {
+    u32 revision, capClass, units;
+  } chips[] = {{20, 50, 14}, {20, 50, 32}, {40, 51, 32}, {40, 51, 44}};
+  constexpr struct {
+    const char* name;
+    u32 width, height;
+    u8 isInterlaced;
+  } films[] = {{"film", 1920, 1080, 0},
+               {"small film", 720, 576, 0},
+               {"television", 1920, 1080, 1},
+               {"small television", 720, 576, 1}};
+  constexpr struct {
+    const char* name;
+    u32 stabilisation, rateConversion;
+  } wishes[] = {{"plain", 0, 0}, {"steadier", 2, 0}, {"smoother", 0, 2}};
+
+  provider().family = 120;
+  for (const auto& chip : chips) {
+    provider().revision = chip.revision;
+    provider().capClass = i32(chip.capClass);
+    provider().units = chip.units;
+    CM2PolicyEngine engine;
+    ASSERT_EQ(engine.Initialize(provider()), kResultOk);
+    ASSERT_EQ(engine.ReloadRecords(&device), kResultOk);
+    CapDescription description;
+    ASSERT_EQ(description.Load(&provider(), chip.capClass), kResultOk);
+    ASSERT_EQ(description.Evaluate(provider(), device), kResultOk);
+    const std::vector<CapFeatureRecord> records = description.GetRecords();
+
+    for (const auto& film : films) {
+      for (const auto& wish : wishes) {
+        SCOPED_TRACE(testing::Message() << "class " << chip.capClass << ", " << chip.units
+                                        << " units, " << film.name << ", " << wish.name);
+        ModeSet user, modes;
+        user.imageStabilization = {wish.stabilisation, true};
+        user.frameRateConv = {wish.rateConversion, true};
+        const StreamSnapshot stream = {.sourceWidth = film.width,
+                                       .sourceHeight = film.height,
+                                       .interlaced = film.isInterlaced};
+        const StreamRegistry registry;
+        PolicyClocks clocks;
+        engine.EvaluateModes(&device, kRoleCurrent, &modes, &user, &registry, &stream, &clocks);
+
+        const auto chosen = std::ranges::find_if(records, [&](const CapFeatureRecord& record) {
+          return record.limits.recordState == 1 && record.limits.pipelineId == modes.pipelineId &&
+                 record.limits.minEngineClockMHz == clocks.engineMHz &&
+                 record.limits.minMemoryClockMHz == clocks.memoryMHz;
+        });
+        ASSERT_NE(chosen, records.end());
+        EXPECT_EQ(chosen->features.imageStabilization, wish.stabilisation);
+        EXPECT_EQ(chosen->features.frameRateConv, film.isInterlaced ? 0 : wish.rateConversion);
+      }
+    }
   }
 }
 

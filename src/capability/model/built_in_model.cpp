@@ -169,7 +169,7 @@ class ModelBuilder {
   CapModelStorage& storage_;
   StageCosts costs_{storage_};
   u32 classId_ = 0;
-  u32 denoiseLists_ = 0, detailLists_ = 0;
+  u32 denoiseLists_ = 0;
   struct SurfaceKey {
     PipelineKey pipeline;
     const f32* size;
@@ -250,13 +250,16 @@ std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
       return isStrong ? std::vector<u32>{2, 1, 0} : std::vector<u32>{1, 0};
     }
     case kDetail: {
-      const u32 index = detailLists_++;
       if (classId_ == 54) return {2, 1, 0};
-      if (classId_ == 56 || classId_ == 58 || (classId_ == 50 && index < 14)) return {4, 2, 1, 0};
-      if (classId_ == 51 && index < 8) return {4, 0};
-      if (classId_ == 51 && index < 13) return {4, 1, 0};
-      if (classId_ == 51 && index == 13) return {1, 4, 0};
-      return {1, 0};
+      if (classId_ == 56 || classId_ == 58) return {4, 2, 1, 0};
+      // The richest record wins. Plain pipelines have the better ways, so that nobody pays for
+      // steadier or smoother films who doesn't want them.
+      const bool isRich = isPlain ? key.id != 11 : key.variant == kSuperResolution && key.id >= 7;
+      if ((classId_ != 50 && classId_ != 51) || !isRich) return {1, 0};
+      if (classId_ == 50) return {4, 2, 1, 0};
+      if (!isPlain && key.id == 7) return {1, 4, 0};
+      if (key.id == 2 || (key.id >= 4 && key.id <= 7)) return {4, 1, 0};
+      return {4, 0};
     }
     case kScaling:
       if (classId_ == 56 && isPlain) return {32, 1, 0};
@@ -312,7 +315,7 @@ const f32* ModelBuilder::GetSurface(PipelineKey key) {
 
 CapModelRoot ModelBuilder::BuildClass(const ClassRow& row) {
   classId_ = row.classId;
-  denoiseLists_ = detailLists_ = 0;
+  denoiseLists_ = 0;
   surfaces_.clear();
   const bool hasOutputSurface =
       classId_ == 50 || classId_ == 51 || classId_ == 54 || classId_ == 58;
