@@ -82,6 +82,13 @@ struct FormatPair {
   bool operator==(const FormatPair&) const = default;
 };
 
+// A stream to which nothing is done but a conversion, which its own processing may refuse.
+struct PlainStream {
+  FormatPair formats;
+  bool isRefused = false;  // the last time
+  u32 pause = 0;           // so many more Blts are composed at once
+};
+
 // A video processor of the host: keeps what the host sets until a Blt uses it.
 class HostVideoProcessor final : public Dx11VideoProcessor {
  public:
@@ -109,10 +116,7 @@ class HostVideoProcessor final : public Dx11VideoProcessor {
   } current;
   std::vector<ResourceAccessEntry> accessList;  // kept for its memory
   std::unique_ptr<PcomComposer> composer;       // from the first Blt on
-  struct {
-    FormatPair formats;
-    bool isComposed = false;
-  } plainStream;  // the last way that a stream went to which nothing is done
+  PlainStream plainStream;                      // the last one
 
   // What is drawn first where the output can't be drawn on: for each eye, and on the way there.
   // The converter brings it into formats in which nothing is composed.

@@ -53,8 +53,6 @@ class OverlayController : public RootObject {
   void Close(VideoDevice*);  // whatever is still registered
 
   Result Register(VideoDevice*, const OverlayRequest&);
-  // The size of a display; index -1: the first.
-  Result RegisterForDisplay(VideoDevice*, i32 display, OverlayRequest);
   void Release(VideoDevice*);
 
   void SetPresentSource(u32 display) { state_.presentSource = display; }

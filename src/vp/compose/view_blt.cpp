@@ -103,6 +103,15 @@ u32 PcomComposer::VPBlt(VideoDevice* device, u32 view, VideoResource* to, const 
   if (main != nullptr) use.Begin(main->surface);
   if (sub != nullptr) use.Begin(sub->surface);
 
+  if (VideoResource* const original = reducedFrom_) {
+    reducedFrom_ = nullptr;
+    use.Begin(original);
+    if (device->surfaceBlitter->BltWithFormats(device, reduced_.Get(), original, nullptr, nullptr,
+                                               {.flags = kBlitFilter}) != kResultOk) {
+      return kPcomOutOfMemory;
+    }
+  }
+
   u32 result = main != nullptr
                    ? ProcessVideo(device, main, histories_[view].get(), &processed_[view])
                    : u32(kPcomOk);

@@ -32,11 +32,14 @@ class DeinterlaceStage : public RootObject {
 
  private:
   struct Frame;
+  struct Canvas;
   static constexpr u32 kModes = 6;
 
   Deinterlacer* ChooseDeinterlacer(const Frame&);
   void ChooseContrast(Frame&);
   Result Deinterlace(Frame&, Deinterlacer&);
+  // `isLikeSource`: the frame is needed as a whole before it reaches the output.
+  Result ChooseCanvas(Frame&, Deinterlacer&, VideoResource* output, bool isLikeSource, Canvas*);
   Result RenderField(Frame&, Deinterlacer&, const PassFieldTable&, const FloatRect&,
                      const FloatPoint&);
   Result CopyLastRows(const Frame&, VideoResource* to);

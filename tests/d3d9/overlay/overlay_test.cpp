@@ -146,6 +146,43 @@ TEST_F(OverlayTest, PicturesWaitForFreeSurfaces) {
   Close();
 }
 
+// Some drivers go on counting, some begin anew, and the last flip may end late.
+TEST_F(OverlayTest, LaterOnesLeaveTheShownSurfaceAlone) {
+  struct Driver {
+    const char* name;
+    u32 first, later;  // counts when the second overlay is made, and after its first flip
+    std::vector<u32> expected;
+  } const drivers[] = {{"goes on", 7, 7, {2, 3, 3, 3}},
+                       {"begins anew", 0, 0, {2, 3, 3, 3}},
+                       {"begins anew with the first flip", 7, 0, {2, 3, 3, 3}},
+                       {"is late", 6, 7, {2, 3, 0, 0}}};
+  for (const Driver& driver : drivers) {
+    SCOPED_TRACE(driver.name);
+    Open();
+    ASSERT_EQ(Create(), kOk);
+    for (u32 i = 0; i < 7; ++i) EXPECT_EQ(Flip(), kOk);
+    EXPECT_EQ(Destroy(), kOk);
+
+    host_.completesFlips = false;
+    host_.overlayCalls.clear();
+    host_.driver.flipCounts[0] = driver.first;
+    ASSERT_EQ(Create(), kOk);
+    EXPECT_EQ(host_.overlayCalls[0].resource, GetSurface(1));
+    for (u32 i = 0; i < 4; ++i) {
+      EXPECT_EQ(Flip(), kOk);
+      host_.driver.flipCounts[0] = driver.later;
+    }
+    EXPECT_EQ(GetFlips(), driver.expected);
+    host_.driver.flipCounts[0] += 3;
+    EXPECT_EQ(Flip(), kOk);
+    EXPECT_NE(GetFlips().back(), driver.expected.back()) << "the film goes on";
+    EXPECT_EQ(Destroy(), kOk);
+    Close();
+    host_.completesFlips = true;
+    host_.overlayCalls.clear();
+  }
+}
+
 TEST_F(OverlayTest, WrongCalls) {
   Open();
   D3DDDIARG_CREATEOVERLAY* const none = nullptr;
