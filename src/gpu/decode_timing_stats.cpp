@@ -67,8 +67,8 @@ void DecodeTimingStats::UpdateState(f32 rate) {
 u32 GetStreamFrameRateEstimate(const DecodeTimingStats& stats, VideoDevice* device) {
   const u32 forced = device->GetSettingValue(kSetting_FrameRateEstimateForceFps);
   if (forced != kSettingUnset) return forced;
-  const bool isFast =
-      stats.rateState == DecodeTimingStats::kFast || stats.rateState == DecodeTimingStats::kFalling;
+  const bool isFast = stats.decoderCount == 0 || stats.rateState == DecodeTimingStats::kFast ||
+                      stats.rateState == DecodeTimingStats::kFalling;
   return isFast ? 60 : 30;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/forward.h"
 #include "core/root_object.h"
 
@@ -16,6 +18,8 @@ class DecodeTimingStats : public RootObject {
 
   enum RateState : u32 { kFast = 0, kRising = 1, kSlow = 2, kFalling = 3 };
   u32 rateState = kFast;
+
+  std::atomic<u32> decoderCount = 0;  // that are open; without one, no rate is known
 
  private:
   static constexpr u32 kFrames = 30;
