@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 
@@ -27,8 +28,9 @@ class CompletionWorker {
 
   // Begins no further call of `notify` until GoOn or the end. Whoever waits for the GPU to end a
   // session comes here first: it may hold a lock of the application's that the call would need.
-  void HoldCalls() { mayCall_.Reset(); }
-  void GoOn() { mayCall_.Set(); }
+  void HoldCalls() { callsFrom_ = ~0ull; }
+  void GoOn() { callsFrom_ = 0; }
+  void GoOnSoon();  // a session that has stopped is often closed next, under the same lock
 
   // `value` is for the wait, `tag` for the owner. Does nothing when the worker does not run.
   Result Push(u32 value, u64 tag);
@@ -53,8 +55,8 @@ class CompletionWorker {
   IsDone isDone_;
   Notify notify_;
   OsThread thread_;
-  OsEvent wake_{false};  // there may be entries
-  OsEvent mayCall_{true};
+  OsEvent wake_{false};             // there may be entries
+  std::atomic<u64> callsFrom_ = 0;  // ms; until then none begins
 
   mutable OsMutex mutex_;  // for all below
   std::unique_ptr<Entry[]> ring_;

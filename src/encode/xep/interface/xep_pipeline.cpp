@@ -71,6 +71,7 @@ Result XepSessionHandle::Start(VideoDevice* device) {
     return result;
   }
   if (submitter_->engine.ReportWorkload(ComputeLoad()) != kResultOk) ROZ_LOG(kLogXepEncode);
+  worker_.GoOn();
   return kResultOk;
 }
 
@@ -134,7 +135,7 @@ Result XepSessionHandle::Send(VideoDevice* device, EncodeStage& to, RequestKind 
 void XepSessionHandle::Stop(VideoDevice* device) {
   worker_.HoldCalls();
   End(device);
-  worker_.GoOn();
+  worker_.GoOnSoon();
 }
 
 void XepSessionHandle::End(VideoDevice* device) {
