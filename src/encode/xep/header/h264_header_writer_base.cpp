@@ -36,7 +36,7 @@ Result H264HeaderWriterBase::Process(VideoDevice* device, PictureRequest* reques
   Result result = context_.Admit(device, (*input)->resource);
   if (context_.lacksPictures) picture.control.typeRequest = kRequestIdr;
   if (result == kResultOk) result = ProcessPicture(device, picture);
-  if (result == kResultOk) context_.lacksPictures = false;
+  if (result == kResultOk && picture.isIdr) context_.lacksPictures = false;
   return result;
 }
 
@@ -45,7 +45,8 @@ void H264HeaderWriterBase::Release(VideoDevice* device) {
   context_.Release(device);
 }
 
-u32 H264HeaderWriterBase::GetCodingType(u32 typeRequest) {
+u32 H264HeaderWriterBase::GetCodingType(u32 typeRequest) const {
+  if (LacksReferences()) return 0;
   switch (typeRequest) {
     case kRequestIntra:
       return 0;

@@ -32,9 +32,12 @@ class H264HeaderWriterBase : public EncodeStage {
     kRequestType4 = 4,
     kRequestType5 = 5
   };
-  static u32 GetCodingType(u32 typeRequest);
+  u32 GetCodingType(u32 typeRequest) const;
 
   explicit H264HeaderWriterBase(XepGenerationFactory& generation) : generation_(generation) {}
+
+  // Only an IDR picture changes that.
+  bool LacksReferences() const { return context_.lacksPictures; }
 
   // Writes the picture's headers into its request and passes that on.
   virtual Result ProcessPicture(VideoDevice* device, XepH264PictureRequest& request) = 0;

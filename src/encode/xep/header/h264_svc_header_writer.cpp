@@ -172,7 +172,7 @@ void H264SvcHeaderWriter::DecideIdr(Picture& picture, u32 time) const {
   IntraRefreshState& refresh = state.refresh;
   if (refresh.pictureCount == 0) {
     picture.isRestart = true;
-  } else if (refresh.isIdrRequested && state.GetEntry().temporalId == 0) {
+  } else if (refresh.isIdrRequested && (state.GetEntry().temporalId == 0 || LacksReferences())) {
     picture.isRestart = true;
     refresh.isStopped = true;
   } else if (sequence_.idrTimeBased != 0) {

@@ -109,7 +109,10 @@ Result HevcHeaderWriter::Process(VideoDevice* device, PictureRequest* request) {
 
   constexpr u32 kRequestIdr = 1;
   Result result = context_.Admit(device, (*input)->resource);
-  if (context_.lacksPictures) task.control.typeRequest = kRequestIdr;
+  if (context_.lacksPictures) {
+    order_.RequestIdrAtOnce();
+    task.control.typeRequest = kRequestIdr;
+  }
   if (result == kResultOk) result = ProcessPicture(device, task);
   if (result == kResultOk) context_.lacksPictures = false;
   return result;

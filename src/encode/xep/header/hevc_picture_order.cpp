@@ -143,7 +143,7 @@ bool HevcPictureOrder::TakeHeaders(bool areForced, const HevcPicturePlan& plan) 
 // Whether the stream should be decodable from the next picture on.
 bool HevcPictureOrder::IsRestartDue(u32 time) {
   if (refresh_.pictureCount == 0) return true;
-  if (refresh_.isIdrRequested && GetPosition().temporalId == 0) {
+  if (refresh_.isIdrRequested && (GetPosition().temporalId == 0 || isIdrUrgent_)) {
     refresh_.isStopped = true;
     return true;
   }
@@ -263,7 +263,7 @@ void HevcPictureOrder::Advance(const HevcPicturePlan& plan, u32 time) {
   if (plan.isRestart) {
     if (settings_.isTimeBased) lastRestartTime_ = time;
     if (plan.slice.nalKind == HevcNalKind::Idr) {
-      refresh_.isIdrRequested = false;
+      refresh_.isIdrRequested = isIdrUrgent_ = false;
       irapCount_ = refresh_.position = 0;
     }
     if (settings_.irapsPerIdr != 0) irapCount_ = (irapCount_ + 1) % settings_.irapsPerIdr;

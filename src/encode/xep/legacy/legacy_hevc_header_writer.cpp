@@ -62,6 +62,7 @@ Result LegacyHevcHeaderWriter::Process(VideoDevice* device, LegacyHevcTask& task
 
   // A picture that should begin the stream anew is intra even where the pattern forbids an IDR.
   enum TypeRequest : u32 { kIdr = 1, kIntra = 2 };
+  if (context_.lacksPictures) order_.RequestIdrAtOnce();
   HevcPictureOrder order = order_;
   HevcPictureControlBlock request = task.control;
   if (request.typeRequest == kIdr || context_.lacksPictures) {

@@ -269,6 +269,7 @@ TEST_F(HevcHeaderWriterTest, HeadersComeOutBeforeTheData) {
 }
 
 TEST_F(HevcHeaderWriterTest, ProtectedPicturesBeginAnewInProtectedMemory) {
+  parameters.sequence.temporalLayerCount = parameters.pictureA.layersInUse = 3;
   Start(2);
   const auto isIdr = [&] {
     Run();
