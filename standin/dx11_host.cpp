@@ -172,9 +172,10 @@ u32 Dx11Host::AddResource(const ResourceDescription11& wanted) {
 }
 
 void Dx11Host::RemoveResource(u32 handle) {
-  const Resource* const found = resources_.Find(handle);
+  Resource* const found = resources_.Find(handle);
   if (found == nullptr) return;
   const Resource resource = *found;
+  found->wrapper = nullptr;  // its address may be another thread's new resource's at once
   engines.Forget(handle);
   CallDevice(2, resource.wrapper);
   for (const HostPicture& slice : resource.slices) memory.Free(slice.gpuAddress);

@@ -170,6 +170,7 @@ i32 KnvCommandQueue::RunUntil(const KnvEvent* event, bool waitsForApplication) {
   i32 result = RunFlushed();
   while (result == kKnvHeldUp && waitsForApplication &&
          (event == nullptr || event->queue != nullptr)) {
+    if (context->device->videoDevice->turns.areOver) return kKnvOutOfResources;
     {
       const TurnBreak others;  // one of them completes what it waits for
       os::Sleep(1);

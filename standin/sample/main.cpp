@@ -16,6 +16,7 @@ namespace {
 struct Road {
   const char* name;
   bool (*run)(void* library);
+  bool unloads = false;  // by itself, while a thread must return through the library: that stays
 };
 
 constexpr Road kRoads[] = {
@@ -24,6 +25,7 @@ constexpr Road kRoads[] = {
     {"d3d9 blt", RunBlt9Road},       {"d3d11 blt", RunBlt11Road},
     {"d3d9 decode", RunDecode9Road}, {"d3d11 decode", RunDecode11Road},
     {"encode", RunEncodeRoad},       {"exit", RunExitRoad},
+    {"unload", RunUnloadRoad, true},
 };
 
 bool RunRoad(const Road& road, const char* path) {
@@ -33,11 +35,11 @@ bool RunRoad(const Road& road, const char* path) {
     return false;
   }
   const bool isOk = road.run(library);
-  dlclose(library);
+  if (!road.unloads) dlclose(library);
   void* const stillThere = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
   const std::vector<std::string> complaints = TakeComplaints();
   for (const std::string& complaint : complaints) std::printf("  %s\n", complaint.c_str());
-  return isOk && stillThere == nullptr && complaints.empty();
+  return isOk && (stillThere != nullptr) == road.unloads && complaints.empty();
 }
 
 }  // namespace

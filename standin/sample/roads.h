@@ -37,4 +37,8 @@ bool RunEncodeRoad(void* library);
 // also where they forked in between, and where the system refuses them threads.
 bool RunExitRoad(void* library);
 
+// An application closes its encoder in the callback that tells of a picture, and the host unloads
+// the library before that returns.
+bool RunUnloadRoad(void* library);
+
 }  // namespace roz

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/forward.h"
 #include "core/root_object.h"
 
@@ -22,7 +24,7 @@ class BlobSlots {
   // Copies the whole record of the slot from `data`; 0 for no data or no such slot.
   Result Store(u32 slot, const void* data);
 
-  // Null before a store.
+  // Null before a store; that much any thread may ask.
   void* Get(u32 slot);
   const void* Get(u32 slot) const;
 
@@ -30,7 +32,7 @@ class BlobSlots {
   static constexpr u32 kLargestRecord = 28;
 
   alignas(4) u8 records_[kBlobSlotCount][kLargestRecord] = {};
-  bool isStored_[kBlobSlotCount] = {};
+  std::atomic<bool> isStored_[kBlobSlotCount] = {};
 };
 
 // The target of a Blt, for a next one that reads it.

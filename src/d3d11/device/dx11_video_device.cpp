@@ -184,7 +184,7 @@ bool Dx11VideoDevice::IsHostStateBit6() {
 
 HResult DestroyDevice(Dx11VideoDevice* device) {
   if (device == nullptr) return kHrFail;
-  { const DeviceTurn last(device); }  // for resources that waited for one
+  DeviceTurn::EndAll(device);
   device->Teardown();
   delete device;
   return kHrOk;

@@ -29,8 +29,8 @@ void SetEntry(void** table, u32 index) {
 
 // Only for functions that
 // - touch nothing of the device's;
-// - make, place or destroy resources: the host calls them from any thread and may hold a lock that
-//   its answers to a call in progress need;
+// - make, place or destroy resources or views: the host calls them from any thread and may hold a
+//   lock that its answers to a call in progress need;
 // - hand over events, which have locks of their own: a call may wait for their queue;
 // - destroy the device, and with it the turns.
 template <typename Function>

@@ -317,6 +317,7 @@ TEST(Dx11ResourceLocks, MayBeOpenWhenTheResourceGoes) {
   for (const u32 format : {kDxgiNv12, kDxgiBgra8, kDxgiYuy2}) {
     for (const bool isInTurn : {false, true}) {  // of another thread, which delays it
       SCOPED_TRACE(format);
+      const i64 usage = host.device->resourceManager->usage[kUsageTotal];
       Dx11Resource* const picture = host.CreateResource(format, 64, 32);
       picture->needsShadowLock = true;
       const LockDescription11 lock = {.resource = picture};
@@ -326,7 +327,8 @@ TEST(Dx11ResourceLocks, MayBeOpenWhenTheResourceGoes) {
         const DeviceTurn turn(isInTurn ? host.device : nullptr);
         std::thread([&] { host.DestroyResource(picture); }).join();
       }
-      const DeviceTurn next(host.device);
+      if (!isInTurn) continue;  // the first lock makes what the device keeps
+      EXPECT_EQ(host.device->resourceManager->usage[kUsageTotal], usage) << "it went with the turn";
     }
   }
   host.DestroyDevice();

@@ -92,6 +92,27 @@ TEST_F(CompletionWorkerTest, AsksAgainAndAgainWhereThereIsNothingToWaitFor) {
   EXPECT_EQ(tags, std::vector<u64>{1});
 }
 
+TEST_F(CompletionWorkerTest, HeldCallsComeLaterOrNever) {
+  Start(2);
+  isDone.Set();
+  const auto waitFor = [this](u64 tag) {
+    while (worker.GetLastCompleted() < tag) os::Sleep(1);
+  };
+  worker.HoldCalls();
+  worker.Push(1, 1);
+  worker.Push(1, 2);
+  waitFor(1);
+  EXPECT_TRUE(tags.empty());
+  worker.GoOn();
+  ASSERT_TRUE(hasLast.Wait(kLimitMs));
+
+  worker.HoldCalls();
+  worker.Push(1, 3);
+  waitFor(3);
+  worker.Stop();
+  EXPECT_EQ(tags, (std::vector<u64>{1, 2}));
+}
+
 TEST_F(CompletionWorkerTest, StopDropsWhatStillWaits) {
   Start(1);
   for (u64 tag = 1; tag <= 5; ++tag) worker.Push(1, tag);

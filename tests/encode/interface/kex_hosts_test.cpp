@@ -2,6 +2,7 @@
 #include <functional>
 #include <mutex>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "core/device/kex_encode_options.h"
@@ -232,6 +233,37 @@ TEST(KexHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
       EXPECT_EQ(application.Encode(), kEncodeOk);
     }
   }
+}
+
+thread_local KexApplication* ending = nullptr;  // whose session this thread ends
+
+// The runtime lets one thread in at a time, and the application reads each picture in its callback.
+TEST(KexHosts, RecordingsMayEndWhileAPictureIsUnderWay) {
+  GetMachine().whileAsleep = [] {
+    if (ending == nullptr) return;
+    ending->LetGo();
+    EngineQueues::LetAllGoOn();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // others may notice
+  };
+  for (const bool isDx11 : {false, true}) {
+    SCOPED_TRACE(isDx11);
+    KexApplication application(GpuVariant::k125a, isDx11);
+    std::timed_mutex runtime;
+    application.react = [&] {
+      const std::unique_lock lock(runtime, std::chrono::seconds(10));
+      ASSERT_TRUE(lock.owns_lock()) << "the two threads wait for each other";
+      application.CountOutputs(kFull);
+    };
+    ASSERT_EQ(application.Create(kFull), kEncodeOk);
+    const std::scoped_lock lock(runtime);
+    application.isHeld = true;
+    ASSERT_EQ(application.Encode(), kEncodeOk);
+    ending = &application;
+    EXPECT_EQ(application.Destroy(kFull), kEncodeOk);
+    ending = nullptr;
+    EXPECT_FALSE(application.hasReacted.Wait(0));
+  }
+  GetMachine().whileAsleep = EngineQueues::LetAllGoOn;
 }
 
 // Some applications destroy what they still use. The pictures behind refer to it.

@@ -121,7 +121,6 @@ void KexH264SessionRoot::EndTasks(VideoDevice* device) {
   references_ = nullptr;
   pictureWriter_ = nullptr;
   if (tasks_ != nullptr) {
-    tasks_->StopCalling();
     if (tasks_->Drain(device) != kResultOk) ROZ_LOG(kLogKexEncode);
     KexPackageSet* const task = AcquireTask(device);
     if (task == nullptr || SubmitTask(device, task, kKexEndSession) != kResultOk ||

@@ -252,6 +252,7 @@ Result KexTaskQueue::Submit(VideoDevice* device) {
 
 Result KexTaskQueue::Drain(VideoDevice* device) {
   if (device == nullptr || !isOpen_) return kResultFailed;
+  worker_.HoldCalls();
   for (u32 i = submitIndex_; i != writeIndex_; i = Advance(i)) {
     if (tasks_[i]->Reset(device) != kResultOk) ROZ_LOG(kLogKexEncode);
   }

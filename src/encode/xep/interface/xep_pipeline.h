@@ -72,6 +72,7 @@ class XepSessionHandle : public PropertySessionHandle {
   Result MakePictureSource(VideoDevice* device, const Stream& stream);
   void Link();
   Result Send(VideoDevice* device, EncodeStage& to, RequestKind kind, u32* id = nullptr);
+  void End(VideoDevice* device);
   void SetQueue(std::unique_ptr<EncodeSubmitQueue> queue);
   void Release(VideoDevice* device);
   u32 ComputeLoad();
