@@ -1,7 +1,6 @@
 #include "standin/dx11_host.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace roz {

@@ -1,13 +1,15 @@
 // Writes the binaries of all compute kernels and the tables of KnvKernelLibrary as one source:
 //
-//   make_kernel_containers DESCRIPTION CODE_FOLDER OUTPUT
+//   make_kernel_containers DESCRIPTION OUTPUT CODE...
 //
-// DESCRIPTION is src/compute/kernels/kernels.txt, which explains its own form. The machine code of
-// a kernel comes from CODE_FOLDER/NAME.bin; a kernel without such a file gets zeros.
+// DESCRIPTION is src/compute/kernels/kernels.txt, which explains its own form. Each CODE is a file
+// NAME.bin with the machine code of a kernel; kernels without one get zeros.
 
+#include <algorithm>
 #include <cctype>
 #include <cstdint>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -21,6 +23,7 @@ namespace {
 
 using Words = std::vector<uint32_t>;
 using Tokens = std::vector<std::string>;
+using Paths = std::map<std::string, std::string>;  // of machine code, by kernel
 
 [[noreturn]] void Fail(const std::string& what) {
   std::cerr << "make_kernel_containers: " << what << '\n';
@@ -213,8 +216,8 @@ class ContainerWriter {
 
 class KernelWriter {
  public:
-  KernelWriter(ContainerWriter& out, const Description& description, std::string codeFolder)
-      : out_(out), description_(description), codeFolder_(std::move(codeFolder)) {}
+  KernelWriter(ContainerWriter& out, const Description& description, const Paths& code)
+      : out_(out), description_(description), code_(code) {}
 
   void Write(const Kernel& kernel) {
     out_.Chunk("KERN", [&] {
@@ -319,20 +322,22 @@ class KernelWriter {
   }
 
   std::string GetCode(const std::string& name) const {
-    std::ifstream file(codeFolder_ + "/" + name + ".bin", std::ios::binary);
-    if (!file) return std::string(256, 0);
+    const auto found = code_.find(name);
+    if (found == code_.end()) return std::string(256, 0);
+    std::ifstream file(found->second, std::ios::binary);
+    if (!file) Fail("can't read " + found->second);
     return std::string(std::istreambuf_iterator<char>(file), {});
   }
 
   ContainerWriter& out_;
   const Description& description_;
-  const std::string codeFolder_;
+  const Paths& code_;
   uint32_t offset_ = 0;                                    // of the next value
   uint32_t textures_ = 0, writables_ = 0, constants_ = 2;  // the runtime has constants 0 and 1
 };
 
 void WriteLibrary(std::ostream& out, const Library& library, const Description& description,
-                  const std::string& codeFolder, std::map<std::string, std::string>& binaries) {
+                  const Paths& code, std::map<std::string, std::string>& binaries) {
   std::map<uint32_t, std::set<uint32_t>> programs;
   for (const auto& [id, place] : library.places) programs[place.held].insert(id);
 
@@ -344,7 +349,7 @@ void WriteLibrary(std::ostream& out, const Library& library, const Description& 
       writer.Chunk("FILE", [&] {
         writer.Chunk("PROG", [&] {
           for (const uint32_t id : programs[program]) {
-            KernelWriter(writer, description, codeFolder).Write(description.kernels.at(id));
+            KernelWriter(writer, description, code).Write(description.kernels.at(id));
           }
         });
       });
@@ -378,15 +383,23 @@ void WriteLibrary(std::ostream& out, const Library& library, const Description& 
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 4) Fail("usage: make_kernel_containers DESCRIPTION CODE_FOLDER OUTPUT");
+  if (argc < 3) Fail("usage: make_kernel_containers DESCRIPTION OUTPUT CODE...");
   const Description description(argv[1]);
+  Paths code;
+  for (int i = 3; i < argc; ++i) {
+    const std::string name = std::filesystem::path(argv[i]).stem();
+    const bool isKnown = std::ranges::any_of(
+        description.kernels, [&](const auto& entry) { return entry.second.name == name; });
+    if (!isKnown) Fail(std::string(argv[i]) + " is the code of no kernel");
+    code[name] = argv[i];
+  }
 
   std::ostringstream out;
   out << "// Made by make_kernel_containers.\n\n#include \"compute/kernel_library.h\"\n"
          "#include \"gpu/family/gpu_variant.h\"\n\nnamespace roz {\n\nnamespace {\n\n";
   std::map<std::string, std::string> binaries;
   for (const Library& library : description.libraries) {
-    WriteLibrary(out, library, description, argv[2], binaries);
+    WriteLibrary(out, library, description, code, binaries);
   }
   out << "}  // namespace\n\nconst KernelLibraryTables& GetKernelLibraryTables(GpuVariant variant) "
          "{\n  switch (variant) {\n";
@@ -397,7 +410,7 @@ int main(int argc, char** argv) {
   out << "  }\n  return kTables" << description.libraries.front().name
       << ";\n}\n\n}  // namespace roz\n";
 
-  std::ofstream file(argv[3]);
+  std::ofstream file(argv[2]);
   file << out.str();
-  if (!file.flush()) Fail(std::string("can't write ") + argv[3]);
+  if (!file.flush()) Fail(std::string("can't write ") + argv[2]);
 }

@@ -54,7 +54,6 @@ class CapEvalContext : public RootObject {
   void SetMemoryLoad(f32 displayTraffic, f32 decodeLoad);
   f32 GetDisplayTraffic() const;
 
-  f32 GetEngineClock() const { return engineClock_; }  // Hz
   f32 GetMemoryClockFloor() const { return memoryClockFloor_; }
 
   DisplaySnapshot displays;
@@ -69,7 +68,8 @@ class CapEvalContext : public RootObject {
   f32 ComputeKernelTime(const CapShaderRef&, f32 memoryTime, CapWork*) const;
 
   const bool isUhd_, asksEngineClock_;
-  f32 engineClock_ = 0, computeUnits_ = 0;
+  f32 engineClock_ = 0;  // Hz
+  f32 computeUnits_ = 0;
   f32 memoryClock_ = 0, memoryClockFloor_ = 0, busWidth_ = 0;
   f32 memoryEfficiency_ = 0, transfersPerClock_ = 0;
   f32 displayTraffic_ = 0, decodeLoad_ = 0;

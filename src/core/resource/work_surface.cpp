@@ -53,11 +53,10 @@ Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
 
 Result WorkSurface::EnsureBlackFor(VideoDevice* device, const VideoResource& picture, u32 width,
                                    u32 height, ResourceFormat format) {
-  constexpr u32 kBlack = 0x108080;
   const ResourceCreateDesc desc = ProtectLike(picture, {});
   if (IsLike(width, height, format, desc)) return kResultOk;
   const Result result = Ensure(device, width, height, format, desc);
-  if (result == kResultOk) device->surfaceBlitter->ColorFill(device, resource_, kBlack);
+  if (result == kResultOk) device->surfaceBlitter->ColorFill(device, resource_, kBlackVideo);
   return result;
 }
 

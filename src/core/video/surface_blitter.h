@@ -14,6 +14,8 @@ enum BlitFlags : u32 {
   kBlitDownscale = 0x10
 };
 
+inline constexpr u32 kBlackVideo = 0x108080;  // to fill video with
+
 struct BlitParams {
   u32 flags = 0;
   u32 rotation = 0, filterArgument = 0;

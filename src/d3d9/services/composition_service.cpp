@@ -1,6 +1,5 @@
 #include "d3d9/services/composition_service.h"
 
-#include <algorithm>
 #include <cmath>
 #include <vector>
 

@@ -56,7 +56,8 @@ struct Gpu {
   bool hasFourthClock = false;     // which video engines ask for in place of the third
   bool choosesOwnClocks = false;   // nobody asks
   bool needsHevcClocks = false;    // its HEVC encoder asks for higher ones
-  RevisionRange needingEncoderClocks = {40, 49};  // revisions on which all encoders do
+  RevisionRange needingEncoderClocks = {40, 49};     // revisions on which all encoders do
+  RevisionRange decodingAtFixedClocks = {110, ~0u};  // and then nobody asks for others
 
   // Capabilities.
   FeatureCosts featureCosts = FeatureCosts::Few;

@@ -175,11 +175,10 @@ VideoResource* Dx11Streams::Make() {
         &held, width, height, format, {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
     if (result != kResultOk) return nullptr;
     held->protectedContent = isProtected;
-    constexpr u32 kBlack = 0x108080;
     const bool isCovered = !IsPlacedByProcessor() ||
                            request_.targetRect == FloatRect::FromSize(output.width, output.height);
     if (!isCovered && IsVideoFormat(*held)) {  // what lies beside a picture is mixed into its edges
-      device_->surfaceBlitter->ColorFill(device_, held, kBlack);
+      device_->surfaceBlitter->ColorFill(device_, held, kBlackVideo);
     }
   }
   held->chromaSiting = input.chromaSiting;

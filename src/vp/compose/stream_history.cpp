@@ -71,9 +71,7 @@ Result PcomStreamHistory::StoreFrame(VideoDevice* device, VideoResource* from,
     }
   }
   Frame& frame = *frames_.back();
-  const ResourceCreateDesc desc{.flags =
-                                    from->protectedContent ? kCreateProtected : kCreateHeapGiven};
-  Result result = frame.copy.Ensure(device, from->width, from->height, from->format, desc);
+  Result result = frame.copy.EnsureFor(device, *from);
   if (result == kResultOk) {
     result = device->surfaceBlitter->BltWithFormats(device, frame.copy.Get(), from);
   }

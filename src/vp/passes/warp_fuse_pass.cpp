@@ -1,7 +1,6 @@
 #include "vp/passes/warp_fuse_pass.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"

@@ -116,6 +116,25 @@ bool KexFrameReferenceList::EncodeAtOnce(const KexPictureDescriptor& given) {
   return visitor->VisitPicture(record_);
 }
 
+// What the application asks for. A frame has one type: what comes with its second field is for the
+// next one.
+KexPictureType KexFrameReferenceList::TakeRequest(KexPictureDescriptor* picture) {
+  Progress& now = progress_;
+  KexPictureType requested = picture->requestedType;
+  if (requested > kKexPictureSecondP) requested = kKexPictureAuto;
+  if (IsSecondField() && requested != kKexPictureAuto) {
+    now.deferredType = requested;
+    now.defersHeaders = picture->insertHeaders;
+    now.defersHeadersAlt = picture->insertHeadersAlt;
+    return kKexPictureAuto;
+  }
+  if (requested == kKexPictureAuto) requested = now.deferredType;
+  now.deferredType = kKexPictureAuto;
+  picture->insertHeaders |= std::exchange(now.defersHeaders, false);
+  picture->insertHeadersAlt |= std::exchange(now.defersHeadersAlt, false);
+  return requested;
+}
+
 bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType* type) {
   Progress& now = progress_;
   const bool isFirst = now.pictureNumber == 0;
@@ -130,25 +149,9 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
   if (IsDue(idrPeriod_)) *type = kKexPictureIdr;
   if (*type != kKexPictureAuto) now.refreshPictures = isFirst ? 0 : refreshStepCount_;
 
-  // As the application asks. A frame has one type: what comes with its second field is for the
-  // next one.
-  bool plansAnew = isFirst;
-  KexPictureType requested = picture->requestedType;
-  if (requested > kKexPictureSecondP) requested = kKexPictureAuto;
-  if (IsSecondField() && requested != kKexPictureAuto) {
-    now.deferredType = requested;
-    now.defersHeaders = picture->insertHeaders;
-    now.defersHeadersAlt = picture->insertHeadersAlt;
-  } else {
-    if (requested == kKexPictureAuto) requested = now.deferredType;
-    now.deferredType = kKexPictureAuto;
-    picture->insertHeaders |= std::exchange(now.defersHeaders, false);
-    picture->insertHeadersAlt |= std::exchange(now.defersHeadersAlt, false);
-    if (requested != kKexPictureAuto) {
-      *type = requested;
-      plansAnew = true;
-    }
-  }
+  const KexPictureType requested = TakeRequest(picture);
+  if (requested != kKexPictureAuto) *type = requested;
+  bool plansAnew = isFirst || requested != kKexPictureAuto;
 
   if (picture->endOfSequence) {
     if (*type == kKexPictureAuto || *type == kKexPictureB) *type = kKexPictureP;

@@ -64,6 +64,7 @@ class KexFrameReferenceList : public KexReferenceList {
   void AfterPicture(u32 entry) override;
 
   bool EncodeAtOnce(const KexPictureDescriptor& given);
+  KexPictureType TakeRequest(KexPictureDescriptor* picture);
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type);
   bool EncodeAs(const KexPictureDescriptor& picture, KexPictureType type);
   bool EncodeAnchor(KexPictureDescriptor picture, KexPictureType type);

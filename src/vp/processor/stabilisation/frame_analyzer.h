@@ -19,8 +19,8 @@ class FrameAnalyzerBase : public RootObject {
   virtual Result Analyze(VideoDevice*, VideoResource* picture);
   virtual void ReleaseResources(VideoDevice*);
 
-  bool IsValid() const { return isValid_; }
   bool HasClearEdges() const { return isValid_ && hasClearEdges_; }  // the picture's own count too
+  virtual bool AreBarsSure() const { return HasClearEdges(); }
   bool IsLetterboxed() const { return isValid_ && isLetterboxed_; }  // by bars of equal size
   FloatRect GetContentRect() const;  // between the bars; its last column and row belong to it
   FloatRect GetFrameRect() const;    // the same for the whole picture
@@ -65,6 +65,7 @@ class FrameAnalyzer : public FrameAnalyzerBase {
  public:
   Result Analyze(VideoDevice*, VideoResource* picture) override;
   void ReleaseResources(VideoDevice*) override;
+  bool AreBarsSure() const override { return isValid_; }
 
  private:
   void Track(const VideoDevice&);

@@ -14,6 +14,26 @@ constexpr u32 kFilter = 14, kSearchFilter = 16;  // for traces
 
 }  // namespace
 
+Result DescribeFrame(VideoDevice* device, PicturePyramid& pyramid, FrameAnalyzerBase& analyzer,
+                     CameraMotionAnalyzer::Frame* frame) {
+  const LevelTable& table = pyramid.GetTable();
+  frame->results = pyramid.GetResults();
+  frame->levels = table.levels;
+  frame->firstLevel = frame->lastLevel = table.bottom;
+
+  VideoResource* const small =
+      pyramid.FindPicture(FrameAnalyzerBase::kMaxWidth, FrameAnalyzerBase::kMaxHeight);
+  if (small == nullptr) return kResultOk;
+  const Result result = analyzer.Analyze(device, small);
+  if (result != kResultOk) return result;
+  if (Tune(*device, kTweakUseBars, true)) {
+    frame->hasBars = analyzer.IsLetterboxed();
+    frame->areBarsSure = analyzer.AreBarsSure();
+  }
+  if (Tune(*device, kTweakUseScene, true)) frame->sceneValue = analyzer.GetSceneValue();
+  return kResultOk;
+}
+
 bool StatisticsPass::IsWanted(const VideoDevice& device) {
   const CapManager* const manager = device.GetCapManager();
   const bool isGranted =
@@ -78,24 +98,9 @@ Result StatisticsPass::SearchLevels(VideoDevice* device, bool reset) {
 }
 
 Result StatisticsPass::Analyze(VideoDevice* device, StabilizationParams* params, bool reset) {
-  const LevelTable& table = pyramid_.GetTable();
-  CameraMotionAnalyzer::Frame frame = {.results = pyramid_.GetResults(),
-                                       .levels = table.levels,
-                                       .firstLevel = table.bottom,
-                                       .lastLevel = table.bottom,
-                                       .isReset = reset,
-                                       .areBarsSure = true};
-  VideoResource* const small =
-      pyramid_.FindPicture(FrameAnalyzerBase::kMaxWidth, FrameAnalyzerBase::kMaxHeight);
-  if (small != nullptr) {
-    const Result result = frameAnalyzer_.Analyze(device, small);
-    if (result != kResultOk) return result;
-    if (Tune(*device, kTweakUseBars, true)) {
-      frame.hasBars = frameAnalyzer_.IsLetterboxed();
-      frame.areBarsSure = frameAnalyzer_.HasClearEdges();
-    }
-    if (Tune(*device, kTweakUseScene, true)) frame.sceneValue = frameAnalyzer_.GetSceneValue();
-  }
+  CameraMotionAnalyzer::Frame frame = {.isReset = reset, .areBarsSure = true};
+  const Result result = DescribeFrame(device, pyramid_, frameAnalyzer_, &frame);
+  if (result != kResultOk) return result;
   motionAnalyzer_.Run(device, frame, params);  // without it the picture is only not corrected
   return kResultOk;
 }

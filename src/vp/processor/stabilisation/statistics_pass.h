@@ -7,6 +7,11 @@
 
 namespace roz {
 
+// What the camera's motion follows from: the finest search, and the bars and cuts that a small
+// picture shows. Without such a picture, what the frame says of them stays.
+Result DescribeFrame(VideoDevice*, PicturePyramid&, FrameAnalyzerBase&,
+                     CameraMotionAnalyzer::Frame*);
+
 // Measures how the camera moves, for the simple kind of stabilisation: the CPU reads what the GPU
 // finds in each size of the picture before the next one is searched.
 class StatisticsPass : public RootObject {
