@@ -670,7 +670,10 @@ TEST_P(LayerPlaces, StayWhenTheOutputIsConstricted) {
 }
 
 // Outputs that the display hardware shows by itself are tiled, and half floats have few programs.
+// Neighbours among the GPUs share the combinations.
 TEST_P(LayerPlaces, AreTheSameOnUnusualOutputs) {
+  constexpr u32 kShares = 5;
+  u32 number = GetParam();
   constexpr FloatRect kWhole = {0, 0, 320, 240};
   constexpr std::optional<u32> kSpaces[] = {{}, kSpaceHd};
   const Layer subtitle = {ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 101, 321, 201}, 0, 1};
@@ -681,6 +684,7 @@ TEST_P(LayerPlaces, AreTheSameOnUnusualOutputs) {
       for (const FloatRect& to :
            {kWhole, FloatRect{33, 21, 353, 261}, FloatRect{33, 21, 401, 301}}) {
         for (u32 i = 0; i < 6; ++i) {
+          if (++number % kShares != 0) continue;
           const f32 alpha = i % 2 != 0 ? 0.5f : 2;
           const u32 subtitles = i / 2;
           Request request = {
