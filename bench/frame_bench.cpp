@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "standin/engine_queues.h"
+#include "standin/machine.h"
 #include "tests/gpu/frame_roads.h"
 
 namespace roz {
@@ -10,6 +12,7 @@ namespace {
 constexpr u32 kFirstFrames = 90;  // make what the others keep
 
 void PlayFrames(benchmark::State& state, const FrameRoadEntry& entry) {
+  GetMachine().whileAsleep = EngineQueues::LetAllGoOn;
   const std::unique_ptr<FrameRoad> road = entry.make();
   FrameCost cost;
   if (road->Open() && road->Measure(kFirstFrames, &cost) && road->Measure(kFirstFrames, &cost)) {
