@@ -73,7 +73,10 @@ std::string ToLocalPath(const char* path) {
 
 }  // namespace
 
-u64 GetTickMs() { return SinceEpochMs<std::chrono::steady_clock>(); }
+u64 GetTickMs() {
+  const u64 stopped = GetMachine().stoppedMs;
+  return stopped != 0 ? stopped : SinceEpochMs<std::chrono::steady_clock>();
+}
 
 u64 GetCounter() {
   const auto time = std::chrono::steady_clock::now().time_since_epoch();

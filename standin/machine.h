@@ -48,6 +48,7 @@ struct Machine {
   bool hasSharedMemory = true;
 
   std::atomic<u64> addedMs = 0;               // to the clock
+  std::atomic<u64> stoppedMs = 0;             // where that of GetTickMs stands; 0: it goes
   std::atomic<bool> sleepMovesClock = false;  // instead of taking time
   void (*whileAsleep)() = nullptr;            // what others do meanwhile
 };
