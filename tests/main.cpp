@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
 
 #include "standin/complaints.h"
 #include "standin/engine_queues.h"
@@ -13,10 +16,26 @@ class Complaints : public testing::EmptyTestEventListener {
   }
 };
 
+// Several of these programs run side by side: each has files of its own.
+class TemporaryFolder {
+ public:
+  TemporaryFolder() {
+    if (mkdtemp(path_.data()) != nullptr) roz::GetMachine().temporaryFolder = path_ + "/";
+  }
+  ~TemporaryFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(path_, ignored);
+  }
+
+ private:
+  std::string path_ = "/tmp/roz-test-XXXXXX";
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  const TemporaryFolder folder;
   roz::GetMachine().whileAsleep = roz::EngineQueues::LetAllGoOn;
   testing::UnitTest::GetInstance()->listeners().Append(new Complaints);
   return RUN_ALL_TESTS();

@@ -119,7 +119,7 @@ class SmallModel {
 class CapDescriptions : public testing::Test {
  protected:
   CapDescriptions() {
-    GetMachine().temporaryFolder = testing::TempDir() + "cap_description/";
+    GetMachine().temporaryFolder += "cap_description/";
     std::filesystem::create_directories(GetMachine().temporaryFolder + "Windows/System32");
     settings().ReadSettings("SYSTEM");
     device.shell->featureState = std::make_unique<FeatureState>();

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "encode/kex/session/kex_playback_session.h"
+#include "standin/machine.h"
 #include "tests/encode/kex/task/kex_task_fixture.h"
 
 namespace roz {
@@ -48,7 +49,8 @@ struct KexPlaybackTest : KexDeviceTest {
     return queue.Submit(&device);
   }
 
-  const fs::path before = fs::current_path(), folder = fs::path(testing::TempDir()) / "kex_play";
+  const fs::path before = fs::current_path(),
+                 folder = fs::path(GetMachine().temporaryFolder) / "kex_play";
   KexPackagePlayback player{kEngineKex, 3};
   KexPlaybackTaskQueue queue{
       &player,

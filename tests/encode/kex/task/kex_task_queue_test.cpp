@@ -7,6 +7,7 @@
 #include "core/os/os_thread.h"
 #include "core/resource/video_resource.h"
 #include "encode/kex/task/kex_gpu_buffer_pool.h"
+#include "standin/machine.h"
 #include "tests/encode/kex/task/kex_task_fixture.h"
 
 namespace roz {
@@ -329,7 +330,7 @@ TEST_F(KexTaskQueueTest, WithoutFirmwareTasksCompleteByThemselves) {
 
 TEST_F(KexTaskQueueTest, WritesTheRecordOfEachReleasedOutput) {
   namespace fs = std::filesystem;
-  const fs::path folder = fs::path(testing::TempDir()) / "kex_stats";
+  const fs::path folder = fs::path(GetMachine().temporaryFolder) / "kex_stats";
   fs::remove_all(folder);
   fs::create_directories(folder);
   const std::string prefix = folder.string() + "/";

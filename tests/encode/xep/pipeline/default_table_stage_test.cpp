@@ -20,7 +20,7 @@ class TableStage : public DefaultTableStage {
 
 struct DefaultTableStageTest : XepStagesTest {
   DefaultTableStageTest() : previousFolder(GetMachine().temporaryFolder) {
-    GetMachine().temporaryFolder = testing::TempDir() + "default_tables/";
+    GetMachine().temporaryFolder += "default_tables/";
     std::filesystem::create_directories(GetMachine().temporaryFolder + "Windows/System32");
   }
   ~DefaultTableStageTest() override {

@@ -81,7 +81,7 @@ TEST_F(XepTableStageTest, TellsTheFirmwareOnceAndAgainAfterAFailure) {
 
 TEST_F(XepTableStageTest, NamesTheTableWithEveryRequest) {
   const std::string previousFolder = GetMachine().temporaryFolder;
-  GetMachine().temporaryFolder = testing::TempDir() + "table_stage/";
+  GetMachine().temporaryFolder += "table_stage/";
   std::filesystem::create_directories(GetMachine().temporaryFolder + "Windows/System32");
   u32 words[32 + 4] = {1};  // a header, and a record with one word
   std::ranges::copy(std::initializer_list<u32>{1, 2, 4, 99}, words + 32);

@@ -175,7 +175,7 @@ TEST(CameraShakeLogos, StandInACorner) {
 
 struct ShakeLogo : CameraShake {
   ShakeLogo() {
-    GetMachine().temporaryFolder = testing::TempDir() + "shake_logo/";
+    GetMachine().temporaryFolder += "shake_logo/";
     std::filesystem::create_directories(GetMachine().temporaryFolder + "Windows/System32");
     scene.device.shell->featureState = std::make_unique<Choices>();
     scene.device.SetSetting(kSetting_CameraShakeTimeFadeIn, 0);
