@@ -32,13 +32,14 @@ class OlderSession : public EncoderSession {
     }
   }
   bool Open(VideoDevice&) override {
-    u32 version[16] = {0, 0, 0x120003}, host[16] = {0, 0, 0x60000};
+    u32 version[16] = {0, 0, 0x120003};
     u32 settings[23] = {0, 0, kWidth, kHeight, 30, 1, 1, 66, 30, 0, 5};
     const u32 stream[] = {0, 0, 1, At(settings), 0, 0, 0, 0};
-    return Run(1, version) && Run(49, host) && Run(5, stream, &session_);
+    return Run(1, version) && Run(5, stream, &session_);
   }
   bool Submit() override {
-    u32 parameters[18] = {0, 0, 0, 1, 0};
+    u32 parameters[18] = {0, keepsPictures ? 0x40u : 0, 0, 1, 0};
+    parameters[15] = keepsPictures;
     const u32 items[] = {1, At(parameters), 2, 0};
     const u32 encode[16] = {0, 0, 2, At(items)};
     ++underWay_;

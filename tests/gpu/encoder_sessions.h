@@ -26,6 +26,9 @@ class EncoderSession {
   virtual bool Submit() = 0;
   virtual bool Fetch() = 0;  // the pictures that are done; false: too many aren't
 
+  // The application changes none until it is encoded: the older encoder then needs no copies.
+  bool keepsPictures = false;
+
  protected:
   static constexpr u32 kMostUnderWay = 4;
   u32 underWay_ = 0;  // pictures

@@ -125,6 +125,7 @@ class EngineRoad9 : public EngineRoad {
                                              .sampleCount = 2};
       return host_.Call(81, &blt) == 0 && command[2] == 0;
     });
+    session_->keepsPictures = true;
     session_->AttachTo(host_.gpu);
     toEncode_ = encoded_[0];
     return session_->Open(*host_.device);
@@ -293,6 +294,7 @@ class EngineRoad11 : public EngineRoad {
           .in = input, .inBytes = sizeof(input), .resourceCount = 1, .resources = &toEncode_};
       return host_.CallVideo(10, &channel_, &call) == 0 && command[2] == 0;
     });
+    session_->keepsPictures = true;
     session_->AttachTo(host_.gpu);
     toEncode_ = encoded_[0];
     return session_->Open(*host_.device);
