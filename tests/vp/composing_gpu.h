@@ -127,18 +127,23 @@ class ComposingGpu : public ProgramObserver {
     if (operation == kAdjustLuma || operation == kAdjustPacked) adjust(0, 0);
     if (operation == kAdjustChroma) adjust(1, 0), adjust(2, 1);
     if (operation == kAdjustPacked) adjust(1, 1), adjust(2, 3);
-    trail_.Write(
-        {output_, plane}, seen, {&from, plane},
-        {{part.left + (seen.left - to.left) * right, part.top + (seen.top - to.top) * down},
-         {right, 0},
-         {0, down}},
-        false, paint);
+    const Trail::Walk walk = {
+        {part.left + (seen.left - to.left) * right, part.top + (seen.top - to.top) * down},
+        {right, 0},
+        {0, down}};
+    WritePlane(plane, seen, from, walk, paint);
   }
   // Any other program leaves the picture where it is.
   void FollowOther(const SurfaceBase& surface) {
     const u32 plane = &surface != surface.ownerView->GetPlane(0);
     const FloatRect whole = FloatRect::FromSize(output_->width, output_->height);
-    trail_.Write({output_, plane}, whole, {images_[0], plane}, whole);
+    WritePlane(plane, whole, *images_[0], {{}, {1, 0}, {0, 1}});
+  }
+  void WritePlane(u32 plane, const FloatRect& to, const VideoResource& from,
+                  const Trail::Walk& walk, const Paint& paint = {}) {
+    trail_.Write({output_, plane}, to, {&from, plane}, walk, false, paint);
+    const bool hasAll = !output_->IsSemiPlanar();  // luma and chroma
+    if (hasAll) trail_.Write({output_, 1}, to, {&from, plane}, walk, false, paint);
   }
   const u8* GetMemory(const SurfaceBase& surface, u32 offset) {
     return memory_->At(surface.GetGpuAddress() + offset, 1);

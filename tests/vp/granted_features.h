@@ -46,7 +46,9 @@ struct GrantedFeatures {
     u32 holisticOptions = 0;
     bool isModern = true;
     void Grant(FeatureId feature, u32 modes) {
-      ChangeDecisions([=](Decisions& all) { *all.current.GetEntry(feature) = {modes, true}; });
+      ChangeDecisions([=](Decisions& all) {
+        *all.current.GetEntry(feature) = *all.allSupported.GetEntry(feature) = {modes, true};
+      });
     }
   };
   struct Manager : CapManager {

@@ -52,15 +52,21 @@ void FieldWindowFilter::GatherViews(PassFieldTable* out, VideoResource* output,
 Result FieldWindowFilter::CreateResources(VideoDevice* device, const SurfacePlanes& field,
                                           u32 pitch) {
   const SurfaceBase& luma = *field.GetPlane(0);
-  if (luma.width == width_ && luma.height == height_ && pitch == pitch_) return kResultOk;
+  const VideoResource &picture = *field.owner, *const last = gradients_.Get();
+  if (luma.width == width_ && luma.height == height_ && pitch == pitch_ &&
+      last->protectedContent == picture.protectedContent) {
+    return kResultOk;
+  }
   ReleaseResources(device);
 
   Result result = kResultOk;
   const auto make = [&](WorkSurface& surface, u32 width, u32 height, bool isCleared) {
     if (result != kResultOk) return;
-    const auto ensure = isCleared ? &WorkSurface::EnsureCleared : &WorkSurface::Ensure;
-    result = (surface.*ensure)(device, width, height, ResourceFormat::XRGB8888,
+    result = surface.EnsureFor(device, picture, width, height, ResourceFormat::XRGB8888,
                                {.heapType = kHeapPreferInvisible});
+    if (result == kResultOk && isCleared) {
+      result = device->surfaceBlitter->ColorFill(device, surface.Get(), 0);
+    }
   };
   make(gradients_, 2 * pitch * luma.height, 1, false);
   make(vectors_, pitch / 4 * luma.height, 1, false);

@@ -141,7 +141,7 @@ PictureRequest MakeRequest(const Situation& situation) {
   if (situation[kLayers] == 1) request.layers.push_back({ARGB8888, 64, 32, small, place, 0, 1});
   if (situation[kLayers] == 2) request.layers.push_back({NV12, 64, 32, small, place});
   request.isInterlaced = situation[kFields] != 0;
-  request.deinterlacing = 8 + 4 + 2 + 1;
+  request.deinterlacing = 8;
   request.pastCount = situation[kFields] == 2 ? 2 : 0;
   request.isStereo = situation[kEyes] != 0;
   request.isProtected = situation[kProtection] != 0;
