@@ -706,6 +706,19 @@ TEST_P(LayerPlaces, AreTheSameOnUnusualOutputs) {
   }
 }
 
+// As players show a film with subtitles on a screen of high dynamic range.
+TEST_P(LayerPlaces, AreTheSameInPartsOfHalfFloats) {
+  Screen screen(GpuVariant(GetParam()), MakeApplication11);
+  if (!screen.HasTenBits()) return;
+  const Request request = {"",
+                           480,
+                           320,
+                           {100, 40, 380, 260},
+                           {{P010, 320, 240, {0, 0, 320, 240}, {0, 0, 480, 320}, 0, 1},
+                            {ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 101, 321, 201}, 0, 1}}};
+  EXPECT_EQ(screen.Show(request, R16G16B16A16F, false), "");
+}
+
 // The GPU's smallest surfaces, in all ways to them.
 TEST_P(LayerPlaces, AreDrawnInWindowsOfOnePixel) {
   Screen screen(GpuVariant(GetParam()), MakeApplication11, false);
