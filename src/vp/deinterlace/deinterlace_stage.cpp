@@ -72,13 +72,17 @@ bool IsWholeInCorner(const SampleDesc& sample) {
          sample.destination == sample.source;
 }
 
+// Where fields have no row for the last one of a plane, parts don't fit them.
+bool CanDivideFields(const VideoResource& picture) {
+  const bool hasHalfRows = picture.IsSemiPlanar() || picture.format == ResourceFormat::YV12;
+  return picture.height % (hasHalfRows ? 4 : 2) == 0;
+}
+
 // Fields are drawn four pixels at a time, and each has every fourth row's chroma. At the picture's
-// end nothing follows that they could destroy. Where fields have no row for the last one of a
-// plane, parts don't fit them.
+// end nothing follows that they could destroy.
 bool IsOnFieldGrid(const FloatRect& rect, const VideoResource& picture) {
   if (rect == FloatRect::FromSize(picture.width, picture.height)) return true;
-  const bool hasHalfRows = picture.IsSemiPlanar() || picture.format == ResourceFormat::YV12;
-  if (picture.height % (hasHalfRows ? 4 : 2) != 0) return false;
+  if (!CanDivideFields(picture)) return false;
   const auto isOn = [](f32 edge, u32 end) { return std::fmod(edge, 4) == 0 || edge == f32(end); };
   return isOn(rect.left, 0) && isOn(rect.top, 0) && isOn(rect.right, picture.width) &&
          isOn(rect.bottom, picture.height);
@@ -347,7 +351,7 @@ Result DeinterlaceStage::Deinterlace(Frame& frame, Deinterlacer& deinterlacer) {
   deinterlacer.GatherViews(&fields, work, frame.request);
   const VideoResource& source = *frame.main.surface;
   const FloatRect whole = FloatRect::FromSize(source.width, source.height),
-                  around = AddNeighbours(from, whole);
+                  around = CanDivideFields(source) ? AddNeighbours(from, whole) : whole;
   FloatRect rect = {from.left, from.top / 2, from.right, from.bottom / 2};
   FloatPoint point = {to.left, to.top / 2};
   if (!frame.toOutput || work != output) {
