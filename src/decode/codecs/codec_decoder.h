@@ -106,7 +106,6 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
 
   SessionBuffer dpb_, work_;
   bool isProtected_ = false;  // the last target, and so these buffers
-  bool hasPictures_ = false;
   ReferenceSurfaceCache referenceCache_;
 };
 
