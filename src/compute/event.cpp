@@ -16,6 +16,8 @@ namespace roz {
 
 namespace {
 
+thread_local u32 callbackDepth = 0;
+
 GpuTimestampBuffer* GetTimes(VideoDevice* device) {
   const bool hasTimes = device != nullptr && device->gpuProfiler != nullptr;
   return hasTimes ? device->gpuProfiler->timestampBuffer.get() : nullptr;
@@ -85,6 +87,8 @@ KnvEvent* KnvCreateUserEvent(KnvContext* context, i32* error) {
   return event != nullptr ? event : KnvFail(error, kKnvOutOfResources);
 }
 
+bool KnvIsInCallback() { return callbackDepth != 0; }
+
 i32 KnvSetEventStatus(KnvEvent* event, u32 status) {
   if (status >= kKnvStatusCount) return kKnvInvalidValue;
   KnvEventCallback callback;
@@ -95,8 +99,10 @@ i32 KnvSetEventStatus(KnvEvent* event, u32 status) {
   }
   if (callback.function != nullptr) {
     const TurnBreak others;
+    ++callbackDepth;
     callback.function(callback.handle != nullptr ? callback.handle : event, status,
                       callback.userData);
+    --callbackDepth;
   }
   return kKnvSuccess;
 }

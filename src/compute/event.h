@@ -86,6 +86,7 @@ KnvEvent* KnvCreateUserEvent(KnvContext* context, i32* error = nullptr);
 
 // Also calls who asked for this status.
 i32 KnvSetEventStatus(KnvEvent* event, u32 status);
+bool KnvIsInCallback();  // this thread, of an application that asked
 
 void KnvUpdateEventStatus(KnvEvent* event);  // a queue may go on with what it was told to run
 
