@@ -64,11 +64,21 @@ class ComputeSession : public ApplicationSession {
   // device. They can still release what they had on it.
   void EndDeviceInEachCallback() {
     u8 data[kBytes] = {};
-    u32 event = 0, own = 0, status = 0;
-    const auto read = [&](Object queue, bool isBlocking, const u32* awaited, u32* out) {
-      Call(0xD0000, {objects_[queue], objects_[kBuffer], isBlocking, 0, kBytes, u32(data),
+    u32 event = 0, own = 0, status = 0, needsNothing = 0;
+    const auto read = [&](bool isBlocking, const u32* awaited, u32* out) {
+      Call(0xD0000, {objects_[kQueue], objects_[kBuffer], isBlocking, 0, kBytes, u32(data),
                      awaited != nullptr, u32(awaited), u32(out)});
     };
+    const auto launch = [&](Object queue, const u32* awaited) {
+      const u32 size = kWidth;
+      return Call(0xE0000, {objects_[queue], needsNothing, 1, 0, u32(&size), 0, awaited != nullptr,
+                            u32(awaited), 0});
+    };
+    const auto map = [&] {
+      Call(0xD000D,
+           {objects_[kQueue], objects_[kBuffer], 1, kMapForReading, 0, 0, kBytes, 0, 0, 0, 0});
+    };
+    // clang-format off
     const struct {
       const char* name;
       u32 status;  // of which they hear
@@ -76,39 +86,27 @@ class ComputeSession : public ApplicationSession {
     } calls[] = {
         {"flush", kKnvSubmitted, [&] { Call(0xC0000, {objects_[kQueue]}); }},
         {"finish", kKnvSubmitted, [&] { Call(0xC0001, {objects_[kQueue]}); }},
-        {"read at once", kKnvSubmitted, [&] { read(kQueue, true, nullptr, nullptr); }},
-        {"map", kKnvSubmitted,
-         [&] {
-           Call(0xD000D,
-                {objects_[kQueue], objects_[kBuffer], 1, kMapForReading, 0, 0, kBytes, 0, 0, 0, 0});
-         }},
-        {"wait", kKnvSubmitted,
-         [&] {
-           Call(0xA0000, {1, u32(&event)});
-         }},
-        {"wait for the GPU", kKnvComplete,
-         [&] {
-           Call(0xA0000, {1, u32(&event)});
-         }},
-        {"ask", kKnvComplete,
-         [&] {
-           Call(0xA0001, {event, 0x11D3, 4, u32(&status), 0});
-         }},
-        {"run behind it", kKnvComplete, [&] { read(kImmediateQueue, false, &event, nullptr); }},
-        {"complete", kKnvSubmitted, [&] {
-           Call(0xA0005, {own, kKnvComplete});
-         }}};
+        {"read at once", kKnvSubmitted, [&] { read(true, nullptr, nullptr); }},
+        {"map", kKnvSubmitted, map},
+        {"wait", kKnvSubmitted, [&] { Call(0xA0000, {1, u32(&event)}); }},
+        {"complete", kKnvSubmitted, [&] { Call(0xA0005, {own, kKnvComplete}); }},
+        {"wait for the GPU", kKnvComplete, [&] { Call(0xA0000, {1, u32(&event)}); }},
+        {"ask", kKnvComplete, [&] { Call(0xA0001, {event, 0x11D3, 4, u32(&status), 0}); }},
+        {"run behind it", kKnvComplete, [&] { launch(kImmediateQueue, &event); }}};
+    // clang-format on
     for (const auto& [name, heardStatus, call] : calls) {
       SCOPED_TRACE(name);
       ASSERT_TRUE(Open());
       own = Call(0xA0002, {objects_[kContext], 0});
       const bool isHeldUp = std::string_view(name) == "complete";
-      read(kQueue, false, isHeldUp ? &own : nullptr, &event);
-      const u32 needsNothing = Call(0x90000, {objects_[kProgram], u32("c"), 0}), size = kWidth;
-      EXPECT_EQ(Call(0xE0000, {objects_[kQueue], needsNothing, 1, 0, u32(&size), 0, 0, 0, 0}), 0u);
+      read(false, isHeldUp ? &own : nullptr, &event);
+      needsNothing = Call(0x90000, {objects_[kProgram], u32("c"), 0});
+      EXPECT_EQ(launch(kQueue, nullptr), 0u);
       if (isHeldUp || heardStatus == kKnvComplete) Call(0xC0000, {objects_[kQueue]});
       hasDevice_ = true;
-      Call(0xA0006, {event, heardStatus, u32(KnvEventFunction(EndDeviceOf)), u32(this), 0});
+      for (const u32 heard : {heardStatus, u32(kKnvComplete)}) {
+        Call(0xA0006, {event, heard, u32(KnvEventFunction(EndDeviceOf)), u32(this), 0});
+      }
       call();
       EXPECT_FALSE(hasDevice_);
       StartDevice();
@@ -182,9 +180,9 @@ class ComputeSession : public ApplicationSession {
 
   [[gnu::stdcall]] static void EndDeviceOf(void*, u32, void* self) {
     auto& session = *static_cast<ComputeSession*>(self);
+    EXPECT_TRUE(std::exchange(session.hasDevice_, false)) << "it hears of nothing any more";
     session.surface_ = 0;
     session.EndDevice();
-    session.hasDevice_ = false;
   }
 
   u32 Change(const char* name, u32 value) { return changes_.Change(name, value); }
