@@ -5,7 +5,7 @@
 
 namespace roz {
 
-// A small window that shows a video surface of the same size, with a processor of its own.
+// A small window that shows a surface of the same size, with a processor of its own.
 //
 //   Dx11Window window(host, player.target);
 //   if (window.Open()) window.Draw();
@@ -24,9 +24,9 @@ class Dx11Window {
                                           .outputRate = {60, 1},
                                           .outputWidth = kWidth,
                                           .outputHeight = kHeight};
-    screen_ = host_.CreateResource(kBgra8, kWidth, kHeight);
+    screen = host_.CreateResource(kBgra8, kWidth, kHeight);
     const ProcessorCreate11 create = {&enumerator_, 0};
-    const OutputViewCreate11 output = {.resource = screen_, .enumerator = &enumerator_};
+    const OutputViewCreate11 output = {.resource = screen, .enumerator = &enumerator_};
     const InputViewCreate11 input = {.resource = from_, .enumerator = &enumerator_};
     return host_.CallVideo(15, &content, &enumerator_) == 0 &&
            host_.CallVideo(23, &create, &processor_, 0u) == 0 &&
@@ -42,13 +42,14 @@ class Dx11Window {
     host_.CallVideo(53, &input_);
     host_.CallVideo(56, &output_);
     host_.CallVideo(16, &enumerator_);
-    host_.DestroyResource(screen_);
+    host_.DestroyResource(screen);
   }
+
+  Dx11Resource* screen = nullptr;
 
  private:
   Dx11Host& host_;
   Dx11Resource* const from_;
-  Dx11Resource* screen_ = nullptr;
   HostObject11 enumerator_, processor_, output_, input_;
 };
 

@@ -107,8 +107,8 @@ class FakeResourceManager : public ResourceManager {
   std::vector<std::unique_ptr<FakeResource>> resources_;
 };
 
-// Between resources of one format, and whole planes of one shape, the CPU copies; the rest takes
-// the library's own road.
+// Between resources of one format, whole planes of one shape, and parts of the same plane, the CPU
+// copies; the rest takes the library's own road.
 class FakeBlitter : public SurfaceBlitter {
  public:
   explicit FakeBlitter(FakeVideoDevice& device) : device_(device) {}
@@ -127,17 +127,25 @@ class FakeBlitter : public SurfaceBlitter {
   Result ConvertSurfaceRect(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                             const FloatRect* toRect, const FloatRect* fromRect,
                             const BlitParams& params) override {
-    if (!device_.blitsOnCpu || toRect != nullptr || fromRect != nullptr ||
-        to->format != from->format || to->width != from->width || to->height != from->height) {
+    const bool isWhole = toRect == nullptr && fromRect == nullptr && to->width == from->width &&
+                         to->height == from->height;
+    if (!device_.blitsOnCpu || to->format != from->format || (!isWhole && to != from)) {
       return SurfaceBlitter::ConvertSurfaceRect(device, to, from, toRect, fromRect, params);
     }
     if (IsDue(device_.failBlit) || device_.isLost) return kResultFailed;
-    const u32 rowBytes = to->width * to->bytesPerElement;
-    for (u32 y = 0; y < to->height; ++y) {
-      u8* const target = GetRow(*to, y, rowBytes);
-      const u8* const source = GetRow(*from, y, rowBytes);
+    const FloatRect whole = FloatRect::FromSize(to->width, to->height),
+                    a = toRect != nullptr ? *toRect : whole,
+                    b = fromRect != nullptr ? *fromRect : whole;
+    const f32 width = a.right - a.left, height = a.bottom - a.top;
+    const u32 bytes = to->bytesPerElement;
+    for (f32 y = 0; y < height; ++y) {
+      u8* const target = GetRow(*to, a.top + y);
+      const u8* const source = GetRow(*from, b.top + y * (b.bottom - b.top) / height);
       if (target == nullptr || source == nullptr) return kResultFailed;
-      std::memmove(target, source, rowBytes);
+      for (f32 x = 0; x < width; ++x) {
+        const u32 column = u32(b.left + x * (b.right - b.left) / width);
+        std::memcpy(target + u32(a.left + x) * bytes, source + column * bytes, bytes);
+      }
     }
     return kResultOk;
   }
@@ -158,9 +166,10 @@ class FakeBlitter : public SurfaceBlitter {
   }
 
  private:
-  u8* GetRow(const SurfaceBase& plane, u32 row, u32 bytes) {
+  u8* GetRow(const SurfaceBase& plane, f32 row) {
     const u64 start = plane.baseAddress + plane.offset;
-    return device_.memory.At(start + u64(row) * plane.pitch * plane.bytesPerElement, bytes);
+    return device_.memory.At(start + u64(row) * plane.pitch * plane.bytesPerElement,
+                             plane.width * plane.bytesPerElement);
   }
 
   FakeVideoDevice& device_;

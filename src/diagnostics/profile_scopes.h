@@ -17,7 +17,7 @@ class FilterProfileScope {
   const u32 filter_;
 };
 
-// The same for a Blt of the legacy video processor.
+// The same for a whole Blt.
 class BltProfileScope {
  public:
   explicit BltProfileScope(VideoDevice* device);

@@ -10,7 +10,7 @@ namespace roz {
 // For the older encoder, whose clocks some revisions don't raise by themselves.
 Result RaiseEncoderClocks(VideoDevice&, EngineKind);
 
-// For all other engines, from family 120 on.
+// For all other engines, on GPUs where each may ask.
 Result RequestEngineClocks(VideoDevice&, EngineKind);
 
 }  // namespace roz

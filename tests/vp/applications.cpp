@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "core/device/feature_params.h"
 #include "core/settings/driver_settings.h"
 #include "core/video/stream_desc.h"
 #include "d3d11/device/device_creation.h"
@@ -13,7 +14,6 @@
 #include "d3d9/resource/d3d_format.h"
 #include "frontend/video_guids.h"
 #include "standin/machine.h"
-#include "vp/processor/intermediate_surfaces.h"
 
 namespace roz {
 namespace {
@@ -41,7 +41,7 @@ class Application11 : public PictureApplication {
     return host_.memory;
   }
 
-  bool Prepare(const PictureRequest& request) override {
+  bool Prepare(const LayeredPicture& request) override {
     keepsProcessor ? ClosePictures() : Close();
     observed_->ForgetConstants();
     observed_->features.Grant(FeatureId::Deinterlacing,
@@ -102,7 +102,7 @@ class Application11 : public PictureApplication {
   enum Filter : u32 { kBrightness, kContrast };
   static constexpr u32 kSeparatePictures = 3;
 
-  bool OpenProcessor(const PictureRequest& request) {
+  bool OpenProcessor(const LayeredPicture& request) {
     const ContentDescription11 content = {
         .frameFormat = request.isInterlaced ? u32(kFrameTopFirst11) : u32(kFrameProgressive11),
         .inputRate = {30, 1},
@@ -120,7 +120,7 @@ class Application11 : public PictureApplication {
     return {i32(rect.left), i32(rect.top), i32(rect.right), i32(rect.bottom)};
   }
 
-  Dx11Resource* MakePicture(const PictureRequest& request, ResourceFormat format, u32 width,
+  Dx11Resource* MakePicture(const LayeredPicture& request, ResourceFormat format, u32 width,
                             u32 height, u32 bind = 0) {
     Dx11Resource* const picture = host_.CreateResource(
         MapSurfaceFormatToDxgi(format), width, height, {.bind = bind, .arraySize = 1u + isStereo_});
@@ -132,7 +132,7 @@ class Application11 : public PictureApplication {
     return picture;
   }
 
-  void SetOutput(const PictureRequest& request) {
+  void SetOutput(const LayeredPicture& request) {
     const HostRect11 rect = ToHost(request.target);
     host_.CallVideo(25, &processor_, 1u, &rect);
     host_.CallVideo(30, &processor_, u32(request.isStereo));
@@ -213,7 +213,7 @@ class Application9 : public PictureApplication {
     return host_.memory;
   }
 
-  bool Prepare(const PictureRequest& request) override {
+  bool Prepare(const LayeredPicture& request) override {
     keepsProcessor ? ClosePictures() : Close();
     observed_->ForgetConstants();
     observed_->features.Grant(FeatureId::Deinterlacing,
@@ -271,7 +271,7 @@ class Application9 : public PictureApplication {
  private:
   static constexpr i32 kOne = 0x10000;  // fixed point
 
-  bool OpenProcessor(const PictureRequest& request, u32 kind) {
+  bool OpenProcessor(const LayeredPicture& request, u32 kind) {
     const Layer& main = request.layers[0];
     const u32 mode =
         request.isInterlaced ? BitFlagToIndex(std::bit_floor(request.deinterlacing)) : 0;
@@ -317,7 +317,7 @@ class Application9 : public PictureApplication {
     }
   }
 
-  u32 MakePicture(const PictureRequest& request, ResourceFormat format, u32 width, u32 height) {
+  u32 MakePicture(const LayeredPicture& request, ResourceFormat format, u32 width, u32 height) {
     const u32 picture = host_.CreateResource(D3dFormatFromSurfaceFormat(format), width, height, 0);
     if (picture == 0) return 0;
     resources_.push_back(picture);

@@ -36,7 +36,7 @@ struct Layer {
 };
 
 // Pictures on top of each other, the lowest one first.
-struct PictureRequest {
+struct LayeredPicture {
   ResourceFormat format;
   u32 width, height;
   FloatRect target;
@@ -62,7 +62,7 @@ class PictureApplication {
   virtual ~PictureApplication() = default;
 
   // Makes the pictures; the last ones go.
-  virtual bool Prepare(const PictureRequest&) = 0;
+  virtual bool Prepare(const LayeredPicture&) = 0;
   virtual HResult Draw() = 0;  // the next one of a film
 
   virtual VideoDevice& GetDevice() = 0;

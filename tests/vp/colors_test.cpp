@@ -246,7 +246,7 @@ class Screen {
     const FloatRect whole = FloatRect::FromSize(width, height), part = {0, 0, 64, 32};
     FloatRect place = whole;
     if (conversion.look.hasBars) place = {64, 0, f32(width) - 64, f32(height)};
-    PictureRequest request = {.format = conversion.to,
+    LayeredPicture request = {.format = conversion.to,
                               .width = width,
                               .height = height,
                               .target = whole,

@@ -59,8 +59,6 @@ class CapEvalContext : public RootObject {
   DisplaySnapshot displays;
 
  private:
-  struct MemoryModel;
-
   Result ReadEngine(const PlatformInfoProvider&);
   Result ReadMemory(const PlatformInfoProvider&);
   f32 ResolveSizeSpec(f32 width, f32 height, i32 method) const;  // pixels

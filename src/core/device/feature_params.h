@@ -10,6 +10,7 @@ constexpr u32 FeatureIndexToBit(u32 index) {
   return index < 6 ? kBits[index] : 0;
 }
 
+// 0 for none and for several; of deinterlacing, the number is the mode.
 constexpr u32 BitFlagToIndex(u32 bit) {
   for (u32 index = 1; index < 6; ++index) {
     if (FeatureIndexToBit(index) == bit) return index;

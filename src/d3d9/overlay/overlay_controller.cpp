@@ -23,7 +23,7 @@ constexpr u32 kEscapeUpdate = 0x06000F03;
 constexpr u32 kEscapeFlip = 0x06001403;
 constexpr u32 kEscapeDisable = 0x06000E03;
 
-constexpr u32 kCapsPacket = 1, kCapsRecord = 2;
+constexpr u32 kCapsRecord = 2;
 constexpr u32 kRequestByHost = 0x20, kRequestByEscape = 0x200;
 constexpr u32 kDeepFormat = 0x2AAA;
 

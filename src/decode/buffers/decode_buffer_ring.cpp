@@ -77,7 +77,7 @@ void MoveToProtected(VideoDevice* device, EngineKind block, VideoResource* to,
     writer.Begin(kBatchWords, false);
     const SurfaceBase &target = *GetMemory(to), &source = *GetMemory(from);
     writer.DmaTransfer(device, target.allocation, target.GetGpuAddress(), source.allocation,
-                       source.GetGpuAddress(), source.GetAllocationSize());
+                       source.GetGpuAddress(), u32(source.GetRoom()));
     writer.Flush();
   }
   decoder.WaitToWrite(to);

@@ -21,7 +21,7 @@ Result CreateDecodeBuffer(VideoDevice* device, u32 bytes, u32 memoryRegion,
 // so a thread that makes a codec's buffers may come here while another one draws.
 void DestroyDecodeBuffer(VideoDevice* device, VideoResource* buffer);
 
-// The pictures of an open film go on in protected memory: the block's next work finds them there.
+// What the block keeps of an open film goes on in protected memory: its next work finds it there.
 void MoveToProtected(VideoDevice* device, EngineKind block, VideoResource* to, VideoResource* from);
 
 // Buffers of one size that pictures take in turn, so that none is written while the GPU still

@@ -10,15 +10,13 @@
 namespace roz {
 
 Result KdxAdaptiveCodecDecoder::CreatePictureData(VideoDevice* device, u32 bytes) {
-  const Result result = pictureRing_.Create(device, {.count = bufferCount_,
-                                                     .bytes = bytes,
-                                                     .memoryRegion = traits_.regions.bitstream,
-                                                     .takesTurns = takesTurns_});
-  return result == kResultOk ? FillWorkBuffer(device) : result;
+  return pictureRing_.Create(device, {.count = bufferCount_,
+                                      .bytes = bytes,
+                                      .memoryRegion = traits_.regions.bitstream,
+                                      .takesTurns = takesTurns_});
 }
 
-Result KdxAdaptiveCodecDecoder::FillWorkBuffer(VideoDevice* device) {
-  VideoResource* const buffer = GetWorkBuffer();
+Result KdxAdaptiveCodecDecoder::FillWorkBuffer(VideoDevice* device, VideoResource* buffer) const {
   const Result result = buffer->Lock(device, kLockNoFlush);
   if (result != kResultOk) return result;
   u8* const to = GetPicturePlane(buffer)->cpuAddress;

@@ -29,6 +29,7 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
 
   bool UsesAuxOutput() const override { return traits_.usesAuxOutput; }
   DecodeBufferAccess GetWorkBufferAccess() const override { return kBufferForCpu; }
+  Result FillWorkBuffer(VideoDevice* device, VideoResource* buffer) const override;
   void OnOutputAssigned(KdxOutputEntry* entry) override;
 
   // 0 for a size that can't be. Sessions also take smaller pictures. Where the references' places
@@ -43,8 +44,6 @@ class KdxAdaptiveCodecDecoder : public KdxCodecDecoder {
   u32 bitstreamBytes_ = 0;  // of the picture so far, without padding
 
  private:
-  Result FillWorkBuffer(VideoDevice* device);
-
   DecodeBufferRing pictureRing_;
   VideoResource* pictureData_ = nullptr;
 };

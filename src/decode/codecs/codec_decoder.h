@@ -49,6 +49,10 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
   virtual u32 GetDpbHints() const { return 0; }  // more ResourceCreateFlags
   virtual u64 GetWorkBufferSize() const { return 0; }
   virtual DecodeBufferAccess GetWorkBufferAccess() const { return kBufferForGpu; }
+  // A new one in open memory, where the CPU has access.
+  virtual Result FillWorkBuffer(VideoDevice* device, VideoResource* buffer) const {
+    return kResultOk;
+  }
 
   virtual bool HasCompleteFrame() const { return pictureParamsSeen_ && bitstreamSeen_; }
   // Any buffer but a bitstream and its slices.
@@ -76,8 +80,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
   bool alignBitstream_ = true;   // pad it to whole 128 bytes
   DecodeStatusRing statusRing_;  // a codec that reports creates it
   KdxReferenceList references_;  // filled when UsesAuxOutput()
-  VideoResource* GetWorkBuffer() const { return work_.resource; }
-  bool hasNewDpb_ = true;  // without the pictures of the last one
+  bool hasNewDpb_ = true;        // without the pictures of the last one
 
  private:
   struct SessionBuffer {
@@ -87,6 +90,7 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
 
   Result CreateBitstreamBuffers(VideoDevice* device);
   Result SizeSessionBuffers(VideoDevice* device);
+  Result SizeWorkBuffer(VideoDevice* device, SessionBuffer* work, u64 bytes) const;
   Result SetProtection(VideoDevice* device, bool isProtected);
   Result SizeBuffer(VideoDevice* device, SessionBuffer* buffer, u64 bytes, u32 memoryRegion,
                     DecodeBufferAccess access, u32 hints = 0) const;
@@ -106,7 +110,6 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
 
   SessionBuffer dpb_, work_;
   bool isProtected_ = false;  // the last target, and so these buffers
-  bool hasPictures_ = false;
   ReferenceSurfaceCache referenceCache_;
 };
 

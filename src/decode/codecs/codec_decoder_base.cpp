@@ -215,6 +215,7 @@ Result KdxCodecDecoderBase::FinishMessages(VideoDevice* device, VideoResource* t
   decodeTarget = target;
   *entry = {.target = target, .feedbackBuffer = frameFeedback_};
   OnOutputAssigned(&*entry);
+  hasPictures_ = true;
   return kResultOk;
 }
 

@@ -174,6 +174,7 @@ class KdxCodecDecoderBase : public RootObject {
   u32 bufferCount_ = 0;       // pictures in flight
   bool takesTurns_ = false;   // rings have bufferCount_ buffers, not one that the host renames
   bool stagingCopy_ = false;  // buffers are collected in memory of the CPU first
+  bool hasPictures_ = false;  // for later ones to refer to
 
  private:
   Result CreateSession(VideoDevice* device);

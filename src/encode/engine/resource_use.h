@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/device/resource_access.h"
+#include "core/resource/video_resource.h"
 
 namespace roz {
 
@@ -35,11 +36,14 @@ class EncoderCopy {
   EncoderCopy(VideoDevice* device, VideoResource* to, VideoResource* fromOrNull = nullptr);
   ~EncoderCopy();  // hands the work over
 
-  // RGB becomes the YUV that decoders expect of a picture of the source's size: the encoder's own
-  // may be padded, or a field.
-  Result Copy(const FloatRect& toRect, const FloatRect& fromRect, u32 blitFlags = 0) const;
+  // A picture of this size, or what the application's has of it, as a frame or one of its fields.
+  // Its edges go on to the end of the encoder's own. RGB becomes the YUV that decoders expect of a
+  // picture of the copied size.
+  Result Copy(u32 width, u32 height, PlaneSetKind kind = kFrame) const;
 
  private:
+  Result ExtendEdges(const FloatRect& picture) const;
+
   VideoDevice* const device_;
   CommandWriter& writer_;
   const ResourceAccessEntry resources_[2];

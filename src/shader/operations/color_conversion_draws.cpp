@@ -1,6 +1,7 @@
 #include "shader/operations/color_conversion_draws.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/float_rect.h"
 #include "shader/operations/quad_mapping.h"
@@ -80,7 +81,8 @@ Result DrawStretched(VideoDevice* device, SurfaceBase* to, SurfaceBase* from,
                      SurfaceFormat toFormat, SurfaceFormat fromFormat, const u8 channels[4]) {
   const bool isUpright = placement.rotation == 0 || placement.rotation == 180;
   const bool isExact = isUpright && HaveSameSize(placement);
-  const u32 height = CountSamples(placement.fromRect.bottom);  // nothing from below is mixed in
+  // Nothing from below the last row that is seen is mixed in.
+  const u32 height = std::min(CountSamples(std::ceil(placement.fromRect.bottom)), from->height);
   const FloatRect texels = isExact ? elements.fromRect : MapWithHalfTexel(elements.fromRect);
   TextureInput input = {
       from,

@@ -19,7 +19,7 @@ namespace {
 
 constexpr u32 kFilter = 53;  // for traces
 constexpr u32 kRegionsAcross = 3, kRegions = 9, kBins = 256;
-constexpr u32 kGroupWidth = 32, kThreadRows = 128;
+constexpr u32 kThreadRows = 128;
 
 }  // namespace
 

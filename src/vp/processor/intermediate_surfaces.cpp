@@ -79,21 +79,4 @@ void IntermediateSurfaces::Release() {
   work_.Release();
 }
 
-u32 BitFlagToIndex(u32 bits) {
-  switch (bits) {
-    case 1:
-      return 1;
-    case 2:
-      return 2;
-    case 4:
-      return 3;
-    case 8:
-      return 4;
-    case 64:
-      return 5;
-    default:
-      return 0;
-  }
-}
-
 }  // namespace roz

@@ -25,7 +25,4 @@ class IntermediateSurfaces {
   WorkSurface intermediate_, work_;
 };
 
-// The deinterlacing mode for the bits of the feature; 0 for none and for several.
-u32 BitFlagToIndex(u32 bits);
-
 }  // namespace roz

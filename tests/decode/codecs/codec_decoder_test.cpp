@@ -411,9 +411,11 @@ TEST(CodecDecoder, WhatPicturesLeaveIsAsProtectedAsTheyAre) {
       session.device.CreateResource(&session.target, 64, 32, ResourceFormat::NV12,
                                     {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
       const u32 before = session.device.liveResources;
-      session.device.failCreation = 3;  // behind the two buffers of the application
-      EXPECT_EQ(decode(), kResultFailed);
-      EXPECT_EQ(session.device.liveResources, before);
+      for (const u32 creation : {3, 4}) {  // behind the two buffers of the application
+        session.device.failCreation = creation;
+        EXPECT_EQ(decode(), kResultFailed);
+        EXPECT_EQ(session.device.liveResources, before);
+      }
       ASSERT_EQ(decode(), kResultOk) << "there is room again";
       const DecodeSubmission& work = session.submitted;
       VideoResource* const references =

@@ -2,14 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <tuple>
 #include <vector>
 
 #include "core/float_rect.h"
 #include "core/resource/video_resource.h"
 #include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
+#include "gpu/byte_buffer.h"
 #include "gpu/commands/command_writer.h"
-#include "standin/fake_device.h"
+#include "gpu/commands/recycled_buffer_list.h"
+#include "tests/compute/compute_device.h"
 
 namespace roz {
 namespace {
@@ -105,8 +109,9 @@ TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
   const Blitter& blitter = *owned;
   device.surfaceBlitter = std::move(owned);
   const auto copy = [&](u32 width, u32 height) {
-    const FloatRect rect = FloatRect::FromSize(width, height);
-    EXPECT_EQ(EncoderCopy(&device, own, theirs).Copy(rect, rect), kResultOk);
+    theirs->width = width;
+    theirs->height = height;
+    EXPECT_EQ(EncoderCopy(&device, own, theirs).Copy(1920, 1088), kResultOk);
     return blitter.matrixId;
   };
   EXPECT_EQ(copy(960, 450), -1);
@@ -151,6 +156,52 @@ TEST_F(ResourceUseTest, TheHostHearsOfNoEndThatItRefusedToBegin) {
   { const ResourceUse use(&device, *context, entries); }
   EXPECT_EQ(access->openCount, 0);
   EXPECT_EQ(device.fences.size(), 2u);
+}
+
+// The GPU, what is copied, and whether rows or columns are missing.
+class EncoderCopyEdges
+    : public testing::TestWithParam<std::tuple<GpuVariant, ResourceFormat, PlaneSetKind, bool>> {};
+INSTANTIATE_TEST_SUITE_P(Copies, EncoderCopyEdges,
+                         testing::Combine(testing::Values(GpuVariant::k142b, GpuVariant::k143a),
+                                          testing::Values(ResourceFormat::NV12,
+                                                          ResourceFormat::XRGB8888),
+                                          testing::Values(kFrame, kBottomField), testing::Bool()));
+
+// What enlarges a part mixes in what lies behind it, and that is what the memory held before.
+TEST_P(EncoderCopyEdges, GoOnFromTheirLastSampleAlone) {
+  const auto [variant, format, kind, isRow] = GetParam();
+  const u32 width = isRow ? 64 : 60, height = isRow ? 22 : 32, fields = kind == kFrame ? 1 : 2;
+  ComputeDevice device(variant);
+  device.blitsOnCpu = false;
+  device.surfaceBlitter->CreateOperationTable(&device);
+  VideoResource *own = nullptr, *theirs = nullptr;
+  device.CreateDefaultResource(&own, 64, 32, ResourceFormat::NV12);
+  device.CreateDefaultResource(&theirs, width, fields * height, format);
+  {
+    const EncoderCopy copy(&device, own, theirs);
+    ASSERT_EQ(copy.Copy(64, fields * 32, kind), kResultOk);
+
+    // Where the last pass, that for chroma, begins to read, and how far it goes.
+    f32 begin = 0, length = 0, planeSize = isRow ? 16 : 32;
+    if (variant == GpuVariant::k143a) {
+      constexpr u32 kLength = 32, kBegin = 40, kNext = 4;  // words of the kernel's arguments
+      const u8* const arguments = FindConstants(device, device.submissions.back(), 1);
+      std::memcpy(&begin, arguments + 4 * (kBegin + kNext * isRow), sizeof(begin));
+      length = f32(arguments[4 * (kLength + kNext * isRow)]);
+    } else {
+      f32 corners[4][4];  // the place, and that in the texture
+      const RecycledBufferList& buffers = *device.GetWriter(kEngineMain)->buffers;
+      std::memcpy(corners, GetBufferSurface(buffers.current)->cpuAddress + buffers.usedBytes - 256,
+                  sizeof(corners));
+      begin = corners[0][2 + isRow];
+      length = corners[2][2 + isRow] - begin;
+      if (isRow) planeSize = 11;  // it sees no more of it
+    }
+    EXPECT_FLOAT_EQ(begin * planeSize, isRow ? 10.5f : 29.5f);
+    EXPECT_NEAR(length, 0, 1e-6);
+  }
+  device.DestroyResource(own);
+  device.DestroyResource(theirs);
 }
 
 }  // namespace

@@ -188,7 +188,8 @@ TEST(EncoderHosts, CopiesOfPicturesAreOneSubmission) {
                   kEncodeOk);
         ASSERT_EQ(application.SetState(1), kEncodeOk);
         Dx9Host& host = static_cast<EncoderRoad9&>(*application.road).GetHost();
-        application.road->pictures = {host.CreateResource(format, kRoadWidth, kRoadHeight - 8, 0)};
+        application.road->pictures = {
+            host.CreateResource(format, kRoadWidth - 10, kRoadHeight - 8, 0)};
         application.Submit();
         const u32 submissions = host.cost.submissions, locks = host.cost.waitingLocks;
         application.Submit();

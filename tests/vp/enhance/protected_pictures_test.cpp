@@ -8,6 +8,7 @@
 #include "tests/compute/compute_device.h"
 #include "tests/vp/created_resources.h"
 #include "tests/vp/granted_features.h"
+#include "tests/vp/processor/stabilisation/published_tweaks.h"
 #include "vp/enhance/common/frame_history.h"
 #include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
@@ -35,6 +36,8 @@ TEST(ProtectedPictures, LeaveNothingInOpenMemory) {
   features.Grant(FeatureId::ImageStabilization, 2);
   features.Grant(FeatureId::Denoise, 1);
   features.Grant(FeatureId::LcdOverdrive, 1);
+  PublishedTweaks tweaks(*device.shell);
+  tweaks.Publish("MotionShowBlocks", 2);
   CreatedResources& created = CreatedResources::Watch(device);
 
   MotionPictures motion;

@@ -118,14 +118,14 @@ std::vector<Situation> MakeSequence(u32 seed, bool isDirect3D9) {
   return films;
 }
 
-PictureRequest MakeRequest(const Situation& situation) {
+LayeredPicture MakeRequest(const Situation& situation) {
   constexpr ResourceFormat kSources[] = {NV12, P010, YUY2, XRGB8888},
                            kTargets[] = {XRGB8888, NV12, RGB2101010, P010, R16G16B16A16F};
   constexpr HostSize11 kSizes[] = {{160, 120}, {240, 160}, {80, 60}};
   const auto [width, height] = kSizes[situation[kSize]];
   const FloatRect whole = FloatRect::FromSize(width, height);
   Layer layer = {kSources[situation[kSource]], width, height, whole, whole};
-  PictureRequest request = {kTargets[situation[kTarget]], width, height, whole, {}};
+  LayeredPicture request = {kTargets[situation[kTarget]], width, height, whole, {}};
   if (situation[kPlace] == 1) layer.from = {16, 8, whole.right - 16, whole.bottom - 8};
   if (situation[kPlace] == 2) layer.to = {0, 16, whole.right, whole.bottom - 16};
   if (situation[kPlace] == 3) {
@@ -303,7 +303,7 @@ class Theatre {
     }
     for (const auto& [feature, granted] : modes) features.Grant(feature, granted);
     rateConversion_ = modes[FeatureId::FrameRateConv] != 0;
-    PictureRequest request = MakeRequest(film);
+    LayeredPicture request = MakeRequest(film);
     request.rateConversion = rateConversion_;
     if (!application_->Prepare(request)) return false;
 

@@ -19,7 +19,6 @@ class EncodeResourceSet : public EncodeStage {
   void Release(VideoDevice* device) override;
 
  private:
-  Result CopyPicture(VideoDevice* device, VideoResource* to, VideoResource* from);
   Result WriteConfiguration(XepFirmwareInterface& packages) const;
 
   const TableParams params_;

@@ -31,8 +31,8 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   const i32 mode = Tune(*device, kTweakShowBlocks, i32(kGrey));
   if (mode == kOff) return kResultOk;
 
-  Result result = drawn_.EnsureCleared(device, geometry.width, geometry.height,
-                                       ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
+  Result result = drawn_.EnsureBlackFor(device, *picture, geometry.width, geometry.height,
+                                        ResourceFormat::NV12);
   if (result != kResultOk) {
     Release();
     return result;

@@ -64,7 +64,8 @@ Result PicturePyramid::SetUp(VideoDevice* device, const LevelOptions& options) {
   return kResultOk;
 }
 
-// Only blocks of the common size leave something for each pixel, and are read by the CPU.
+// Only blocks of the common size leave something for each pixel, and are read by the CPU. It
+// doesn't reach protected memory, so they lie in the open whatever the picture is.
 Result PicturePyramid::MakeResults(VideoDevice* device, const PyramidLevel& level,
                                    WorkSurface* buffer) {
   const u32 recordWords = level.blockCount * sizeof(BlockMatchRecord) / sizeof(u32);

@@ -268,6 +268,36 @@ TEST_F(Vp9Decoder, ProbabilitiesGoWithEachPicture) {
   session.Close();
 }
 
+// The block gathers there what pictures leave for later ones, beginning with the defaults.
+TEST(Vp9WorkBuffer, IsAsProtectedAsThePictures) {
+  constexpr u32 kFirstDefault = 32, kLater = 5000000;
+  for (const bool beginsInTheOpen : {true, false}) {
+    DecodeSession session(GpuVariant::k142a);
+    const auto decoder = MakeDecoder(session);
+    session.Open(decoder.get());
+    const auto decode = [&](bool isProtected) {
+      session.device.DestroyResource(session.target);
+      session.device.CreateResource(&session.target, 64, 32, ResourceFormat::NV12,
+                                    {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
+      ASSERT_EQ(Decode(session), kResultOk);
+      EXPECT_EQ(session.submitted.workBuffer->protectedContent, isProtected);
+    };
+    const auto getWork = [&] { return session.device.GetPixels(session.submitted.workBuffer); };
+    if (beginsInTheOpen) {
+      decode(false);
+      getWork()[kLater] = 77;
+    }
+    decode(true);
+    EXPECT_EQ(getWork()[kFirstDefault], kVp9DefaultProbabilities[0]);
+    EXPECT_EQ(getWork()[kLater], beginsInTheOpen ? 77 : 0);
+    getWork()[kFirstDefault] = getWork()[kLater] = 78;
+    decode(false);
+    EXPECT_EQ(getWork()[kFirstDefault], kVp9DefaultProbabilities[0]);
+    EXPECT_EQ(getWork()[kLater], 0);
+    session.Close();
+  }
+}
+
 // --- Reference pictures
 
 // The session grows with picture 3; picture 1 was decoded before, picture 2 never.

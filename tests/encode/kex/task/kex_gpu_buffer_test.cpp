@@ -50,11 +50,12 @@ TEST_F(KexGpuBufferTest, CopiesWhatTheEncoderMayNotReadInPlace) {
 
 TEST_F(KexGpuBufferTest, TheSameSurfaceServesOneCopyAfterTheOther) {
   options->enableYuvCopy = true;
-  KexGpuBuffer* const buffer = Open(64, 64);
+  KexGpuBuffer* const buffer = Open(60, 64);
   VideoResource* const source = CreateBuffer(ResourceFormat::NV12);
-  device.GetPixels(source)[7] = 77;
+  device.GetPixels(source)[59] = 77;
   ASSERT_EQ(buffer->BindPicture(&device, source, {}), kResultOk);
-  EXPECT_EQ(device.GetPixels(buffer->picture)[7], 77);
+  EXPECT_EQ(device.GetPixels(buffer->picture)[59], 77);
+  EXPECT_EQ(device.GetPixels(buffer->picture)[63], 77) << "the edge goes on";
   VideoResource* const copy = buffer->picture;
   ASSERT_EQ(device.fences.size(), 4u);  // others wait for the copy, and it for them
   EXPECT_EQ(device.fences.front().resource, source);
