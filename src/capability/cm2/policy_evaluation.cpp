@@ -198,7 +198,7 @@ bool FitsDecoders(const StreamSnapshot& stream, u32 pixels, const StreamRegistry
                   u32 streamCount, const Block& features) {
   constexpr u32 kWebPixels = 235'520, kWebClass = 0x40000;
   if (!HasBits(features.decodeType, 2)) return false;
-  constexpr u32 kMostStreams = 32;  // that make a difference
+  constexpr u32 kMostStreams = 32;  // the newest; more make no difference
   u32 newest[kMostStreams];
   const std::span classes(newest, std::min(streamCount, kMostStreams));
   registry.GetDecodeClasses(classes);

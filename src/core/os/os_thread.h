@@ -28,7 +28,7 @@ class OsThread {
  private:
   static void* Run(void* self);
   bool Join(std::unique_lock<std::mutex>& lock, u32 milliseconds);
-  bool Leave();  // false: it is in no such call
+  bool Leave();  // false: another one's, and in no such call
   bool HasEnded() const { return !isRunning_ || !thread_.IsHere(); }  // under the mutex
 
   mutable std::mutex mutex_;
