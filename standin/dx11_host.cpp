@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "standin/complaints.h"
+
 namespace roz {
 namespace {
 
@@ -93,7 +95,10 @@ Dx11Host::~Dx11Host() {
   current = nullptr;
 }
 
-Dx11Host& Dx11Host::Get(HostDevice11) { return *current; }
+Dx11Host& Dx11Host::Get(HostDevice11) {
+  if (current->hasNoDevice_) Complain("a device that has gone asks its host");
+  return *current;
+}
 
 u32 Dx11Host::GetEntryNumber(const void* entry) const {
   const auto find = [entry](std::span<void* const> table, u32 first) {
@@ -110,6 +115,7 @@ bool Dx11Host::CreateDevice() {
   arguments.creationArguments = adapter.creationArguments.data();
   arguments.adapterInformation = adapter.adapterInformation.data();
   functions = {.size = sizeof(functions)};
+  hasNoDevice_ = false;
   const bool isCreated = create_(&arguments, &functions) == 0;
   device = isCreated ? static_cast<VideoDevice*>(functions.device) : nullptr;
   return isCreated;
@@ -121,6 +127,7 @@ void Dx11Host::DestroyDevice() {
   if (device != nullptr) CallDevice(0);
   device = nullptr;
   engines.FinishAll();
+  hasNoDevice_ = true;
 }
 
 u32 Dx11Host::CountObjects() const {

@@ -153,6 +153,7 @@ class Dx11Host {
   HandleMap<u64> allocations_;  // GPU addresses
   HandleMap<Context> contexts_;
   std::atomic<u32> syncObjects_ = 0, engineIds_ = 0;
+  bool hasNoDevice_ = false;  // any more
 };
 
 }  // namespace roz

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "standin/complaints.h"
+
 namespace roz {
 namespace {
 
@@ -56,11 +58,15 @@ Dx9Host::~Dx9Host() {
   current = nullptr;
 }
 
-Dx9Host& Dx9Host::Get(HostDevice) { return *current; }
+Dx9Host& Dx9Host::Get(HostDevice) {
+  if (current->hasNoDevice_) Complain("a device that has gone asks its host");
+  return *current;
+}
 
 bool Dx9Host::Fails() { return ++callCount == failCall; }
 
 bool Dx9Host::CreateDevice() {
+  hasNoDevice_ = false;
   const AdapterInformationHolder holder = {{}, adapter.adapterInformation.data()};
   shell = library.createDeviceShell(nullptr, adapter.creationArguments.data(), &holder);
   if (shell == nullptr) return false;
@@ -83,6 +89,7 @@ void Dx9Host::DestroyDevice() {
   engines.FinishAll();
   if (shell != nullptr) library.destroyDeviceShell(shell);
   shell = nullptr;
+  hasNoDevice_ = true;
 }
 
 void Dx9Host::SwitchDisplay(bool isOn) {

@@ -142,7 +142,8 @@ class Dx9Host {
   HandleMap<Resource> resources_;
   HandleMap<Context> contexts_;  // 0: the main one
   std::atomic<u32> fences_ = 0, engineIds_ = 0, overlayCount_ = 0;
-  bool isClosing_ = false;  // the device; the main context goes with it
+  bool isClosing_ = false;    // the device; the main context goes with it
+  bool hasNoDevice_ = false;  // any more
   u32 stateFlags_ = 0;
 };
 

@@ -14,6 +14,7 @@ struct KnvGpuWork {
   u32 wrap = 0, index = 0;
 };
 
+// An application may end the device in a callback: then it is null here, and no work gets done.
 void KnvSubmitGpuWork(VideoDevice* device);  // all that has been written so far
 KnvGpuWork KnvGetLastGpuWork(VideoDevice* device);
 bool KnvIsGpuWorkDone(VideoDevice* device, KnvGpuWork work);  // also where no times are taken
@@ -85,6 +86,7 @@ KnvEvent* KnvCreateUserEvent(KnvContext* context, i32* error = nullptr);
 
 // Also calls who asked for this status.
 i32 KnvSetEventStatus(KnvEvent* event, u32 status);
+bool KnvIsInCallback();  // this thread, of an application that asked
 
 void KnvUpdateEventStatus(KnvEvent* event);  // a queue may go on with what it was told to run
 

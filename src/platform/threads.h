@@ -11,6 +11,9 @@
 // process has all objects of the old one, but no thread except the one that forked.
 namespace roz::os {
 
+// For a thread that still has to return through the library's code when hosts may unload it.
+void StayLoaded();
+
 class Thread {
  public:
   bool Start(void* (*body)(void*), void* context);  // false: the system refuses it

@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
 
 #include "standin/complaints.h"
@@ -25,7 +26,7 @@ constexpr Road kRoads[] = {
     {"d3d9 blt", RunBlt9Road},       {"d3d11 blt", RunBlt11Road},
     {"d3d9 decode", RunDecode9Road}, {"d3d11 decode", RunDecode11Road},
     {"encode", RunEncodeRoad},       {"exit", RunExitRoad},
-    {"unload", RunUnloadRoad, true},
+    {"unload", RunUnloadRoad, true}, {"unload in a call", RunUnloadInCallRoad, true},
 };
 
 bool RunRoad(const Road& road, const char* path) {
@@ -53,7 +54,13 @@ int main(int argc, char** argv) {
   }
   bool isOk = true;
   for (const roz::Road& road : roz::kRoads) {
-    const bool ran = roz::RunRoad(road, argv[1]);
+    // What stays must not help the next one.
+    const std::string copy = std::string(argv[1]) + "." + road.name;
+    if (road.unloads) {
+      std::filesystem::copy_file(argv[1], copy, std::filesystem::copy_options::overwrite_existing);
+    }
+    const bool ran = roz::RunRoad(road, road.unloads ? copy.c_str() : argv[1]);
+    std::filesystem::remove(copy);
     std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
     isOk = isOk && ran;
   }

@@ -41,4 +41,8 @@ bool RunExitRoad(void* library);
 // the library before that returns.
 bool RunUnloadRoad(void* library);
 
+// An application destroys its device in the callback of a compute event, inside a call to that
+// device, and the host unloads the library before that returns.
+bool RunUnloadInCallRoad(void* library);
+
 }  // namespace roz

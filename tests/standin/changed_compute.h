@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <string_view>
 #include <vector>
 
 #include "compute/event.h"
@@ -58,11 +60,69 @@ class ComputeSession : public ApplicationSession {
 
   ChangedCalls& GetChanges() { return changes_; }
 
+  // Applications may be done when they hear of an event: the call that told them ends without the
+  // device. They can still release what they had on it.
+  void EndDeviceInEachCallback() {
+    u8 data[kBytes] = {};
+    u32 event = 0, own = 0, status = 0, needsNothing = 0;
+    const auto read = [&](bool isBlocking, const u32* awaited, u32* out) {
+      Call(0xD0000, {objects_[kQueue], objects_[kBuffer], isBlocking, 0, kBytes, u32(data),
+                     awaited != nullptr, u32(awaited), u32(out)});
+    };
+    const auto launch = [&](Object queue, const u32* awaited) {
+      const u32 size = kWidth;
+      return Call(0xE0000, {objects_[queue], needsNothing, 1, 0, u32(&size), 0, awaited != nullptr,
+                            u32(awaited), 0});
+    };
+    const auto map = [&] {
+      Call(0xD000D,
+           {objects_[kQueue], objects_[kBuffer], 1, kMapForReading, 0, 0, kBytes, 0, 0, 0, 0});
+    };
+    // clang-format off
+    const struct {
+      const char* name;
+      u32 status;  // of which they hear
+      std::function<void()> call;
+    } calls[] = {
+        {"flush", kKnvSubmitted, [&] { Call(0xC0000, {objects_[kQueue]}); }},
+        {"finish", kKnvSubmitted, [&] { Call(0xC0001, {objects_[kQueue]}); }},
+        {"read at once", kKnvSubmitted, [&] { read(true, nullptr, nullptr); }},
+        {"map", kKnvSubmitted, map},
+        {"wait", kKnvSubmitted, [&] { Call(0xA0000, {1, u32(&event)}); }},
+        {"complete", kKnvSubmitted, [&] { Call(0xA0005, {own, kKnvComplete}); }},
+        {"wait for the GPU", kKnvComplete, [&] { Call(0xA0000, {1, u32(&event)}); }},
+        {"ask", kKnvComplete, [&] { Call(0xA0001, {event, 0x11D3, 4, u32(&status), 0}); }},
+        {"run behind it", kKnvComplete, [&] { launch(kImmediateQueue, &event); }}};
+    // clang-format on
+    for (const auto& [name, heardStatus, call] : calls) {
+      SCOPED_TRACE(name);
+      ASSERT_TRUE(Open());
+      own = Call(0xA0002, {objects_[kContext], 0});
+      const bool isHeldUp = std::string_view(name) == "complete";
+      read(false, isHeldUp ? &own : nullptr, &event);
+      needsNothing = Call(0x90000, {objects_[kProgram], u32("c"), 0});
+      EXPECT_EQ(launch(kQueue, nullptr), 0u);
+      if (isHeldUp || heardStatus == kKnvComplete) Call(0xC0000, {objects_[kQueue]});
+      hasDevice_ = true;
+      for (const u32 heard : {heardStatus, u32(kKnvComplete)}) {
+        Call(0xA0006, {event, heard, u32(KnvEventFunction(EndDeviceOf)), u32(this), 0});
+      }
+      call();
+      EXPECT_FALSE(hasDevice_);
+      StartDevice();
+      Call(0x90003, {needsNothing});
+      Call(0xA0004, {event});
+      Call(0xA0004, {own});
+      Close();
+    }
+  }
+
  protected:
   virtual bool OpenChannel() = 0;
   virtual void CloseChannel() = 0;
-  virtual void ReplaceDevice() = 0;  // the host's, with all that is on it
-  virtual u32 CreateSurface() = 0;   // kWidth x kHeight, four bytes in a pixel
+  virtual void EndDevice() = 0;     // the host's, with all that is on it
+  virtual void StartDevice() = 0;   // with a channel
+  virtual u32 CreateSurface() = 0;  // kWidth x kHeight, four bytes in a pixel
   virtual void DestroySurface(u32 surface) = 0;
   virtual void Send(u32 function, void* block, u32 bytes, u32 surface) = 0;
   virtual u32 GetDevicesCode() const = 0;
@@ -112,9 +172,17 @@ class ComputeSession : public ApplicationSession {
       if (surface_ != 0) DestroySurface(surface_);
       surface_ = 0;
     } else {
-      ReplaceDevice();
+      EndDevice();
+      StartDevice();
       surface_ = 0;
     }
+  }
+
+  [[gnu::stdcall]] static void EndDeviceOf(void*, u32, void* self) {
+    auto& session = *static_cast<ComputeSession*>(self);
+    EXPECT_TRUE(std::exchange(session.hasDevice_, false)) << "it hears of nothing any more";
+    session.surface_ = 0;
+    session.EndDevice();
   }
 
   u32 Change(const char* name, u32 value) { return changes_.Change(name, value); }
@@ -198,7 +266,7 @@ class ComputeSession : public ApplicationSession {
 
   static constexpr u32 kNothing = 0x5EED, kMapForReading = 1;
 
-  // Its kernels take a buffer, the first one an image, too.
+  // Two of its kernels take a buffer, the first one an image, too.
   static inline const std::string kBufferArgument = Argument(
       Value("ATYP", kArgUint) + Value("POIN", 1) + Value("MEMT", kMemoryBuffer) + Value("DALG", 4));
   const std::string binary_ =
@@ -206,11 +274,11 @@ class ComputeSession : public ApplicationSession {
                        Argument(Value("ATYP", kArgImage2D) + Value("AACC", 2) + Value("CBNU", 1) +
                                 Value("CBOF", 16)) +
                        AnyCode()) +
-                Kernel(kBufferArgument + AnyCode(), "b"));
+                Kernel(kBufferArgument + AnyCode(), "b") + Kernel(AnyCode(), "c"));
   ChangedCalls changes_{{}};
   std::array<u32, kObjectCount> objects_ = {};
   u32 surface_ = 0, number_ = 0;
-  bool isBroken_ = false;
+  bool isBroken_ = false, hasDevice_ = false;
 };
 
 template <class Session>

@@ -183,8 +183,7 @@ bool Dx11VideoDevice::IsHostStateBit6() {
 // --- Entries for the host
 
 HResult DestroyDevice(Dx11VideoDevice* device) {
-  if (device == nullptr) return kHrFail;
-  DeviceTurn::EndAll(device);
+  if (device == nullptr || !DeviceTurn::EndAll(device)) return kHrFail;
   device->Teardown();
   delete device;
   return kHrOk;

@@ -30,10 +30,12 @@ class ComputeSession11 : public ComputeSession {
     host_.CallVideo(9, &channel_);
     channel_ = {};
   }
-  void ReplaceDevice() override {
+  void EndDevice() override {
     CloseChannel();
     host_.DestroyDevice();
     EXPECT_EQ(host_.CountObjects(), 0u);
+  }
+  void StartDevice() override {
     ASSERT_TRUE(host_.CreateDevice());
     OpenChannel();
   }
@@ -59,6 +61,10 @@ class ComputeSession11 : public ComputeSession {
 };
 
 TEST(ChangedCompute11, DoesNoHarm) { PlayChangedCompute<ComputeSession11>(); }
+
+TEST(Compute11, DevicesMayEndInCallbacks) {
+  ComputeSession11(GpuVariant::k130c).EndDeviceInEachCallback();
+}
 
 }  // namespace
 }  // namespace roz

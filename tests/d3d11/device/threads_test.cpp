@@ -247,6 +247,27 @@ TEST(Threads11, HostsMapMemoryAndMakeViewsDuringACall) {
   host.DestroyResource(video);
 }
 
+// The call still needs it, and so it stays.
+TEST(Threads11, DevicesCantBeDestroyedInTheMiddleOfACall) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
+  Dx11Window window(host, video);
+  ASSERT_TRUE(window.Open());
+
+  static std::function<void()> destroy;
+  host.cost.pause = [] {
+    if (destroy != nullptr) std::exchange(destroy, nullptr)();
+  };
+  destroy = [&] { EXPECT_EQ(host.CallDevice(0), kHrFail); };
+  EXPECT_TRUE(window.Draw());
+  EXPECT_EQ(destroy, nullptr) << "the call asks nothing of the host";
+  EXPECT_TRUE(window.Draw());
+  window.Close();
+  host.DestroyResource(video);
+}
+
 // The host doesn't wait for a call that still uses what it destroys, and the call may still use it.
 // Commands may name memory that went while they were written; a host refuses them.
 void ForgetLostMemory() {

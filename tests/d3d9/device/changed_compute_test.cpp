@@ -33,10 +33,12 @@ class ComputeSession9 : public ComputeSession {
   void CloseChannel() override {
     if (channel_ != nullptr) host_.Call(77, std::exchange(channel_, nullptr));
   }
-  void ReplaceDevice() override {
+  void EndDevice() override {
     CloseChannel();
     host_.DestroyDevice();
     EXPECT_EQ(host_.CountObjects(), 0u);
+  }
+  void StartDevice() override {
     ASSERT_TRUE(host_.CreateDevice());
     OpenChannel();
   }
@@ -67,6 +69,10 @@ class ComputeSession9 : public ComputeSession {
 };
 
 TEST(ChangedCompute9, DoesNoHarm) { PlayChangedCompute<ComputeSession9>(); }
+
+TEST(Compute9, DevicesMayEndInCallbacks) {
+  ComputeSession9(GpuVariant::k130c).EndDeviceInEachCallback();
+}
 
 }  // namespace
 }  // namespace roz
