@@ -461,6 +461,7 @@ constexpr FrameRoadEntry kRoads[] = {
     {"even transcoding 11/110a", MakeBusy<kOn11, k110a, kEvenTranscoding>, 3, 0, 4},
     {"even transcoding 11/142b", MakeBusy<kOn11, k142b, kEvenTranscoding, kHevc>, 3, 0, 4},
     {"conference 11/110a", MakeBusy<kOn11, k110a, kConference>, 4, 0, 9},
+    {"conference 11/130a", MakeBusy<kOn11, k130a, kConference>, 4, 0, 9},
     {"conference 11/142b", MakeBusy<kOn11, k142b, kConference, kHevc>, 4, 0, 9},
 };
 

@@ -243,11 +243,11 @@ void CM2PolicyEngine::SortRecords() {
   for (Group& group : groups_) {
     group.active.clear();
     group.inactive.clear();
-    for (u32 i = 0; i < group.records.size(); ++i) {
-      if (IsActive(group.records[i])) {
-        group.active.push_back(i);
-      } else if (group.records[i].limits.recordState == 0) {
-        group.inactive.push_back(i);
+    for (const CapFeatureRecord& record : group.records) {
+      if (IsActive(record)) {
+        group.active.push_back(&record);
+      } else if (record.limits.recordState == 0) {
+        group.inactive.push_back(&record);
       }
     }
   }
@@ -285,7 +285,7 @@ void CM2PolicyEngine::ReadClocks(const PlatformInfoProvider& provider) {
 bool CM2PolicyEngine::HasUsableRecords() const {
   return std::ranges::any_of(groups_, [](const Group& group) {
     return group.active.size() > 1 ||
-           (group.active.size() == 1 && group.records[group.active[0]].limits.recordState != 2);
+           (group.active.size() == 1 && group.active[0]->limits.recordState != 2);
   });
 }
 

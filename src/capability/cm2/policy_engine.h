@@ -61,7 +61,7 @@ class CM2PolicyEngine : public RootObject {
   // Records for two kinds of use. Inactive ones count only when no active one does.
   struct Group {
     std::vector<CapFeatureRecord> records;
-    std::vector<u32> active, inactive;  // places in the former
+    std::vector<const CapFeatureRecord*> active, inactive;  // of the former
   };
   struct Clocks {
     u32 engine = 0, memory = 0, aux1 = 0, aux2 = 0;  // 10 kHz

@@ -43,6 +43,7 @@ class EngineStateSetter : public RootObject {
   bool Postpone(VideoDevice*, u32 state, u32 delaySeconds);
   Result ApplyNow(VideoDevice*, u32 state);
   void TellFrontEnd(VideoDevice*);
+  bool IsSettledIn(u32 state);  // applying it would change nothing
 
   OsMutex mutex_;                         // the change that waits, and the applying of any
   VideoDevice* pendingTarget_ = nullptr;  // null: none waits
@@ -52,6 +53,7 @@ class EngineStateSetter : public RootObject {
 
   OsMutex callbackMutex_;  // held while the timer's callback runs
   OsMutex asyncMutex_;     // one asynchronous request at a time
+  u32 queuedState_ = 0;    // the last one's
 };
 
 // The kernel driver sets the state when it is told to.

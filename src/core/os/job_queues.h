@@ -41,7 +41,8 @@ class RozQueues : public RootObject {
 
   // Afterwards no job posted before runs that has the key (or, with `all`, any key).
   void RemoveJobs(JobQueueId id, const void* key, bool all);
-  // Runs the jobs with the key before all others and returns when they are done.
+  // Runs the jobs that have the key before all others and returns when those posted before are
+  // done.
   void RunMatchingNow(JobQueueId id, const void* key);
   void MoveMatching(JobQueueId from, JobQueueId to, const void* key);
 

@@ -99,8 +99,7 @@ void CompletionWorker::Run() {
     }
     while (os::GetTickMs() < callsFrom_ && !thread_.IsStopRequested()) os::Sleep(1);
     if (thread_.IsStopRequested()) return;
-    if (notify) notify(entry.tag);
-    if (OsThread::IsAbandoned()) return;
+    if (notify && !thread_.CallApplication([&] { notify(entry.tag); })) return;
   }
 }
 

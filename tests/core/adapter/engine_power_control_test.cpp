@@ -270,7 +270,16 @@ TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
   EXPECT_EQ(
       GetStateChanges(),
       (std::vector<Values>{{1, 0x10001}, {1, 0x10002}, {0, 0x10001}, {1, 0x18003}, {0, 0x10002}}));
-  shell.listener->queues->Shutdown();
+
+  // Two videos ask with each picture, and each job has a thread of its own.
+  RozQueues& queues = *shell.listener->queues;
+  queues.Pause(kQueueEnginePower);
+  power.RequestState(&device, 0x18003, 0, false);
+  power.RequestState(&device, 0x10002, 0, true);
+  queues.Resume(kQueueEnginePower);
+  power.WaitAsyncDone(&device);
+  EXPECT_EQ(power.GetState(), 0x10002u) << "a job for the state that there was";
+  queues.Shutdown();
 
   ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
   const NoMoreThreads limit;

@@ -76,6 +76,26 @@ TEST_F(CompletionWorkerTest, CanBeStoppedRightAfterItsLastNotice) {
   }
 }
 
+// Runtimes let one thread in at a time: the call gets in once the encoder is closed.
+TEST_F(CompletionWorkerTest, CanBeStoppedWhileACallWaitsForWhoStopsIt) {
+  OsMutex runtime;
+  auto closed = std::make_unique<CompletionWorker>();
+  ASSERT_EQ(closed->Start([](u32) { return true; },
+                          [&](u64) {
+                            isWaiting.Set();
+                            { const ScopedLock lock(runtime); }
+                            hasLast.Set();
+                          }),
+            kResultOk);
+  {
+    const ScopedLock lock(runtime);
+    closed->Push(1, 1);
+    ASSERT_TRUE(isWaiting.Wait(kLimitMs));
+    closed.reset();
+  }
+  EXPECT_TRUE(hasLast.Wait(kLimitMs));
+}
+
 TEST_F(CompletionWorkerTest, AsksAgainAndAgainWhereThereIsNothingToWaitFor) {
   std::atomic<u32> questionCount = 0;
   ASSERT_EQ(worker.Start([](u32) { return false; },
