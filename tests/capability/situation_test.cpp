@@ -378,6 +378,7 @@ Decisions Computer::Decide() {
   ShowPictures(kPicturesToSettle);
   clockRequests_ = 0;
   ShowPictures(2);
+  FinishJobs();  // two videos in turn may change the level with each picture
 
   const CapManager& manager = *device_->shell->capManager;
   Decisions decisions;

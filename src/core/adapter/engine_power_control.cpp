@@ -122,7 +122,7 @@ Result EnginePowerControl::RequestState(VideoDevice* device, u32 state, u32 dela
                                         bool immediate) {
   if (device == nullptr || monitor_ == nullptr) return kResultOk;
   if (immediate) return monitor_->ApplyState(device, state, 0);
-  if (delaySeconds != 0 && MayWait(GetState(), state)) {
+  if (delaySeconds != 0 && MayWait(monitor_->GetComingState(), state)) {
     return monitor_->ApplyState(device, state, delaySeconds);
   }
 

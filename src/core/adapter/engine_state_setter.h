@@ -9,13 +9,14 @@
 
 namespace roz {
 
-// Puts the engines into an EngineState: at once, after some seconds, or one after the other on the
-// queue of engine power. One change can wait.
+// Puts the engines into an EngineState: at once, after some seconds, or on the queue of engine
+// power. One change can wait for its time, and one, the newest, on the queue.
 class EngineStateSetter : public RootObject {
  public:
   ~EngineStateSetter() override;
 
   u32 GetState() const { return currentState_; }  // last applied; 0 at first
+  u32 GetComingState();                           // when the queue has run
 
   // Without delay applies the state now. With delay, while another change waits, only that one's
   // time starts anew, unless it is for the same state.
@@ -42,18 +43,20 @@ class EngineStateSetter : public RootObject {
   void ApplyPending();
   bool Postpone(VideoDevice*, u32 state, u32 delaySeconds);
   Result ApplyNow(VideoDevice*, u32 state);
+  bool Change(VideoDevice*, u32 state);  // under the mutex; true: tell the front end
   void TellFrontEnd(VideoDevice*);
-  bool IsSettledIn(u32 state);  // applying it would change nothing
+  void ApplyQueued();
 
   OsMutex mutex_;                         // the change that waits, and the applying of any
   VideoDevice* pendingTarget_ = nullptr;  // null: none waits
   u32 pendingState_ = 0;
   bool isTimerSpent_ = false;  // the last change that waited was applied or cancelled
   os::Timer* timer_ = nullptr;
+  VideoDevice* queuedTarget_ = nullptr;  // null: nothing waits on the queue
+  u32 queuedState_ = 0;
 
   OsMutex callbackMutex_;  // held while the timer's callback runs
   OsMutex asyncMutex_;     // one asynchronous request at a time
-  u32 queuedState_ = 0;    // the last one's
 };
 
 // The kernel driver sets the state when it is told to.

@@ -34,6 +34,13 @@ class EnginePower : public AdapterTest {
     return changes;
   }
 
+  RozQueues& StartQueues() {
+    shell.listener = std::make_unique<SystemEventListener>();
+    shell.listener->queues = std::make_unique<RozQueues>();
+    EXPECT_EQ(shell.listener->queues->Initialize(), 1u);
+    return *shell.listener->queues;
+  }
+
   EnginePowerControl& power = *shell.enginePower;
 };
 
@@ -259,32 +266,53 @@ TEST_F(EnginePower, ADeviceThatGoesLeavesNothingBehind) {
 }
 
 TEST_F(EnginePower, QueuesChangesForDevicesThatMayBeLate) {
-  shell.listener = std::make_unique<SystemEventListener>();
-  shell.listener->queues = std::make_unique<RozQueues>();
-  ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
+  RozQueues& queues = StartQueues();
   device.decodeBufferOptions->delayedCreate = true;
+  queues.Pause(kQueueEnginePower);
   for (const u32 state : {0x10001, 0x10002, 0x18003}) {
     EXPECT_EQ(power.RequestState(&device, state, 0, false), 1u);
   }
+  EXPECT_EQ(power.GetState(), 0u);
+  queues.Resume(kQueueEnginePower);
   power.WaitAsyncDone(&device);
-  EXPECT_EQ(
-      GetStateChanges(),
-      (std::vector<Values>{{1, 0x10001}, {1, 0x10002}, {0, 0x10001}, {1, 0x18003}, {0, 0x10002}}));
+  EXPECT_EQ(GetStateChanges(), (std::vector<Values>{{1, 0x18003}})) << "the newest";
 
-  // Two videos ask with each picture, and each job has a thread of its own.
-  RozQueues& queues = *shell.listener->queues;
   queues.Pause(kQueueEnginePower);
-  power.RequestState(&device, 0x18003, 0, false);
+  power.RequestState(&device, 0x18004, 0, false);
   power.RequestState(&device, 0x10002, 0, true);
   queues.Resume(kQueueEnginePower);
   power.WaitAsyncDone(&device);
-  EXPECT_EQ(power.GetState(), 0x10002u) << "a job for the state that there was";
+  EXPECT_EQ(power.GetState(), 0x10002u) << "an older change came later";
   queues.Shutdown();
 
-  ASSERT_EQ(shell.listener->queues->Initialize(), 1u);
+  ASSERT_EQ(queues.Initialize(), 1u);
   const NoMoreThreads limit;
   EXPECT_EQ(power.RequestState(&device, 0x18004, 0, false), 1u);
   EXPECT_EQ(power.GetState(), 0x18004u) << "at once where no thread can later";
+}
+
+TEST_F(EnginePower, ALateQueueDecidesNothing) {
+  RozQueues& queues = StartQueues();
+  struct {
+    const char* name;
+    std::vector<u32> states;
+    u32 atFirst, later;
+  } const rows[] = {{"two videos in turn", {0x18003, 0x18004, 0x18003}, 0x18004, 0x18003},
+                    {"a new client", {0, 0x18003, 0x10002}, 0x18003, 0x10002}};
+  for (const bool isQueued : {false, true}) {
+    device.decodeBufferOptions->delayedCreate = isQueued;
+    for (const auto& row : rows) {
+      SCOPED_TRACE(row.name);
+      power.RequestState(&device, 0x18004, 0, true);
+      queues.Pause(kQueueEnginePower);
+      for (const u32 state : row.states) power.RequestState(&device, state, 30, false);
+      queues.Resume(kQueueEnginePower);
+      power.WaitAsyncDone(&device);
+      EXPECT_EQ(power.GetState(), row.atFirst) << isQueued;
+      PassSeconds(31);
+      EXPECT_EQ(power.GetState(), row.later) << isQueued;
+    }
+  }
 }
 
 TEST_F(AdapterTest, TellsWhatTheDriverKeepsForAState) {
