@@ -247,6 +247,26 @@ TEST(Threads11, HostsMapMemoryAndMakeViewsDuringACall) {
   host.DestroyResource(video);
 }
 
+// Hosts may have cancellation points in the middle of a call, with the device in its hands.
+TEST(Threads11, CancelledThreadsEndTheirCallFirst) {
+  GetMachine().registry[kAdapterRegistryPath] = {};
+  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
+  ASSERT_TRUE(host.CreateDevice());
+  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
+  Dx11Window window(host, video);
+  ASSERT_TRUE(window.Open());
+
+  host.cost.pause = pthread_testcancel;
+  bool hasDrawn = false;
+  std::thread([&] {
+    pthread_cancel(pthread_self());
+    hasDrawn = window.Draw();
+  }).join();
+  EXPECT_TRUE(hasDrawn) << "others now wait for ever";
+  window.Close();
+  host.DestroyResource(video);
+}
+
 // The call still needs it, and so it stays.
 TEST(Threads11, DevicesCantBeDestroyedInTheMiddleOfACall) {
   GetMachine().registry[kAdapterRegistryPath] = {};
