@@ -107,8 +107,9 @@ TurnBreak::~TurnBreak() {
   ScopedDeviceGuard::Resume(guards_);
 }
 
-LockAcrossBreaks::LockAcrossBreaks(OsMutex& mutex) : mutex_(mutex) {
-  while (!mutex.TryLock(0)) {
+LockAcrossBreaks::LockAcrossBreaks(OsMutex& mutex, VideoDevice* const& device) : mutex_(mutex) {
+  while (!(isLocked_ = mutex.TryLock(0))) {
+    if (device == nullptr || device->turns.areOver) return;
     const TurnBreak others;
     os::Sleep(1);
   }
