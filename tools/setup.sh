@@ -49,5 +49,5 @@ emulator=""
 if [ "${ROZ_EMULATE:-0}" = 1 ] || ! /lib/ld-linux.so.2 --version >/dev/null 2>&1; then
   install_packages qemu-user
   emulator="qemu-i386 -R 0xbffff000"
-  export ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=16 GTEST_FILTER=-*.GoOnInAForkedProcess
+  export ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=16 GTEST_FILTER=-*InAForkedProcess
 fi

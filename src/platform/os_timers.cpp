@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <list>
 #include <mutex>
+#include <utility>
 
 #include "platform/os.h"
 #include "platform/threads.h"
@@ -27,12 +28,13 @@ class TimerQueue {
   // Forks wait until nobody changes the queue: the new process finds it whole, and can lock it.
   TimerQueue() { pthread_atfork(&TimerQueue::Lock, &TimerQueue::Unlock, &TimerQueue::Unlock); }
 
-  void Stop() {
-    {
-      const std::lock_guard lock(mutex_);
-      stop_ = true;
-      changed_.NotifyAll();
-    }
+  void Stop(u32 patienceMs) {
+    std::unique_lock lock(mutex_);
+    if (std::exchange(stop_, true) || thread_.IsCurrent()) return;
+    changed_.NotifyAll();
+    const auto isFree = [this] { return running_ == nullptr || !thread_.IsHere(); };
+    if (!changed_.WaitFor(patienceMs, lock, isFree)) return;
+    lock.unlock();
     thread_.Join();
   }
 
@@ -140,9 +142,13 @@ void TimerQueue::Lock() { GetTimerQueue().mutex_.lock(); }
 
 void TimerQueue::Unlock() { GetTimerQueue().mutex_.unlock(); }
 
-struct Unloading {
-  ~Unloading() { GetTimerQueue().Stop(); }
-} unloading;
+// Whoever ends the program may hold a lock that a callback waits for.
+struct EndOfProgram {
+  ~EndOfProgram() { GetTimerQueue().Stop(2000); }
+} endOfProgram;
+
+// Comes before the destructors of objects, but after them where the program ends.
+[[gnu::destructor]] void Unload() { GetTimerQueue().Stop(kForever); }
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <future>
+#include <semaphore>
 
 #include "standin/machine.h"
 #include "tests/platform/process_trials.h"
@@ -126,6 +127,21 @@ TEST(OsTimers, GoOnInAForkedProcess) {
             }),
             0);
   os::DeleteTimer(timer, true);
+}
+
+// Whoever ends a program may hold a lock that a callback needs.
+TEST(OsTimers, EndInAForkedProcess) {
+  EXPECT_EQ(RunForked([] {
+              static std::binary_semaphore hasBegun(0), isOver(0);
+              const auto wait = [](void*) {
+                hasBegun.release();
+                isOver.acquire();
+              };
+              if (os::CreateTimer(wait, nullptr, 0, 0) == nullptr) return 1;
+              hasBegun.acquire();
+              return 0;
+            }),
+            0);
 }
 
 TEST(OsFiles, HostPathsLieBelowTheTemporaryFolder) {

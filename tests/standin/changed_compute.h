@@ -92,6 +92,7 @@ class ComputeSession : public ApplicationSession {
         {"complete", kKnvSubmitted, [&] { Call(0xA0005, {own, kKnvComplete}); }},
         {"wait for the GPU", kKnvComplete, [&] { Call(0xA0000, {1, u32(&event)}); }},
         {"ask", kKnvComplete, [&] { Call(0xA0001, {event, 0x11D3, 4, u32(&status), 0}); }},
+        {"release the queue", kKnvSubmitted, [&] { Call(0x50002, {objects_[kQueue]}); }},
         {"run behind it", kKnvComplete, [&] { launch(kImmediateQueue, &event); }}};
     // clang-format on
     for (const auto& [name, heardStatus, call] : calls) {

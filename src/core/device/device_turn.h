@@ -53,15 +53,21 @@ class TurnBreak {
   ScopedDeviceGuard* const guards_;
 };
 
-// A lock of a mutex under which somebody may take a break. The others wait for it in breaks, too.
+// A lock of a mutex under which somebody may take a break. The others wait for it in breaks, too,
+// and give up when the device goes: whoever has the mutex may be waiting for their calls to end.
 class LockAcrossBreaks {
  public:
-  explicit LockAcrossBreaks(OsMutex&);
-  ~LockAcrossBreaks() { mutex_.Unlock(); }
+  LockAcrossBreaks(OsMutex&, VideoDevice* const& nullOnceGone);
+  ~LockAcrossBreaks() {
+    if (isLocked_) mutex_.Unlock();
+  }
   LockAcrossBreaks(const LockAcrossBreaks&) = delete;
+
+  bool IsLocked() const { return isLocked_; }
 
  private:
   OsMutex& mutex_;
+  bool isLocked_ = false;
 };
 
 // The device's part.

@@ -14,7 +14,6 @@ struct KexOpenSession {
   std::unique_ptr<KexH264SessionRoot> session;
   bool hasHiddenLayers = false;  // the application asked for a Full session, with layers
   bool mayTurnToFields = false;  // its first field shows that all pictures are fields
-  KexNotification notification;  // for the application, whose context may be null
 };
 
 // The blocks beside a command. What the values are depends on it.

@@ -71,11 +71,6 @@ struct NotificationBlock {
   KexNotification notification;
 };
 
-void NotifyThunk(void* open) {
-  const KexNotification& notification = static_cast<KexOpenSession*>(open)->notification;
-  notification.function(notification.context);
-}
-
 // Bus, device and function, as hardware addresses are written.
 void PackLocation(const u32 (&location)[3], u32* word) {
   constexpr u32 kUsedBits = 0xFFFFF;
@@ -239,8 +234,7 @@ EncodeStatus KexH264Factory::CreateSession(VideoDevice* device, const KexCommand
   if (level >= 13 && (input.flags & 1) != 0) {
     const auto* const block = GetKexBlock<NotificationBlock>(input.values[3]);
     if (block == nullptr) return kEncodeBadArgument;
-    open->notification = block->notification;
-    if (open->notification.function != nullptr) notification = {open.get(), NotifyThunk};
+    notification = block->notification;
   }
 
   const bool plays = device->kexEncodeOptions->enableIbPlayback;
