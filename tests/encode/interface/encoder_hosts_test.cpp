@@ -299,6 +299,7 @@ TEST(EncoderHosts, SessionsAndInterfacesMayBeClosedFromTheirCallback) {
         ASSERT_TRUE(application.WaitUntilDone(1, 10'000));
         if (isWhole) continue;
         EXPECT_EQ(application.Run(interface.destroy), kEncodeBadArgument);
+        application.react = nullptr;  // some interfaces always call
         ASSERT_TRUE(application.Start(false));
         const u32 id = application.Submit();
         application.road->FinishWork();
