@@ -168,16 +168,27 @@ TEST(Threads11, NoPictureIsLostWhileOthersOpenAndClose) {
   EXPECT_EQ(host.CountObjects(), 0u);
 }
 
+// A video that a window shows.
+struct WindowOfVideo {
+  WindowOfVideo() { EXPECT_TRUE(window.Open()); }
+  ~WindowOfVideo() {
+    window.Close();
+    host.DestroyResource(video);
+  }
+
+  Dx11Host host{RozDxxCreateDevice, GpuVariant::k130c};
+  const bool hasDevice = host.CreateDevice();
+  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
+  Dx11Window window{host, video};
+};
+
 // Whoever gives the device back and asks again comes after the calls that wait, so a thread that
 // works without pauses doesn't stop a window.
 TEST(Threads11, CallsTakeTurnsInTheOrderInWhichTheyCame) {
   constexpr u32 kPictures = 21;
   GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  ASSERT_TRUE(host.CreateDevice());
-  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
-  Dx11Window window(host, video);
-  ASSERT_TRUE(window.Open());
+  WindowOfVideo shown;
+  Dx11Host& host = shown.host;
 
   static std::atomic<bool> isDrawing;
   host.cost.pause = [] { isDrawing = true; };
@@ -188,7 +199,7 @@ TEST(Threads11, CallsTakeTurnsInTheOrderInWhichTheyCame) {
     std::optional<DeviceTurn> turn(host.device);
     std::thread drawing([&] {
       isAsking = true;
-      EXPECT_TRUE(window.Draw());
+      EXPECT_TRUE(shown.window.Draw());
     });
     while (!isAsking) std::this_thread::yield();
     std::this_thread::sleep_for(std::chrono::milliseconds(2));  // it has nothing else to do
@@ -202,21 +213,15 @@ TEST(Threads11, CallsTakeTurnsInTheOrderInWhichTheyCame) {
   host.cost.pause = nullptr;
   std::ranges::sort(turns);
   EXPECT_EQ(turns[kPictures / 2], 1u) << "the system may have stopped some right before they asked";
-
-  window.Close();
-  host.DestroyResource(video);
 }
 
 // While a host answers a call, other threads may map memory and make views under the lock that its
 // answer needs.
 TEST(Threads11, HostsMapMemoryAndMakeViewsDuringACall) {
   GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  ASSERT_TRUE(host.CreateDevice());
-  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
+  WindowOfVideo shown;
+  Dx11Host& host = shown.host;
   Dx11Resource* const data = host.CreateResource(kDxgiBgra8, 64, 32);
-  Dx11Window window(host, video);
-  ASSERT_TRUE(window.Open());
 
   static std::function<void()> meanwhile;
   host.cost.pause = [] {
@@ -228,8 +233,8 @@ TEST(Threads11, HostsMapMemoryAndMakeViewsDuringACall) {
     constexpr HResult kNotOurs = 1;  // the host maps it
     EXPECT_EQ(host.CallDevice(9, &lock, &answer), kNotOurs);
     EXPECT_EQ(host.CallDevice(10, &lock), kNotOurs);
-    const DecoderViewCreate11 decoderView = {.resource = video};
-    const InputViewCreate11 inputView = {.resource = video};
+    const DecoderViewCreate11 decoderView = {.resource = shown.video};
+    const InputViewCreate11 inputView = {.resource = shown.video};
     const OutputViewCreate11 outputView = {.resource = data};
     HostObject11 views[3];
     EXPECT_EQ(host.CallVideo(49, &decoderView, &views[0], 0u), kHrOk);
@@ -239,53 +244,40 @@ TEST(Threads11, HostsMapMemoryAndMakeViewsDuringACall) {
     host.CallVideo(53, &views[1]);
     host.CallVideo(56, &views[2]);
   };
-  EXPECT_TRUE(window.Draw());
+  EXPECT_TRUE(shown.window.Draw());
   EXPECT_EQ(meanwhile, nullptr) << "the call asks nothing of the host";
-
-  window.Close();
   host.DestroyResource(data);
-  host.DestroyResource(video);
 }
 
 // Hosts may have cancellation points in the middle of a call, with the device in its hands.
 TEST(Threads11, CancelledThreadsEndTheirCallFirst) {
   GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  ASSERT_TRUE(host.CreateDevice());
-  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
-  Dx11Window window(host, video);
-  ASSERT_TRUE(window.Open());
+  WindowOfVideo shown;
+  Dx11Host& host = shown.host;
 
   host.cost.pause = pthread_testcancel;
   bool hasDrawn = false;
   std::thread([&] {
     pthread_cancel(pthread_self());
-    hasDrawn = window.Draw();
+    hasDrawn = shown.window.Draw();
   }).join();
   EXPECT_TRUE(hasDrawn) << "others now wait for ever";
-  window.Close();
-  host.DestroyResource(video);
 }
 
 // The call still needs it, and so it stays.
 TEST(Threads11, DevicesCantBeDestroyedInTheMiddleOfACall) {
   GetMachine().registry[kAdapterRegistryPath] = {};
-  Dx11Host host(RozDxxCreateDevice, GpuVariant::k130c);
-  ASSERT_TRUE(host.CreateDevice());
-  Dx11Resource* const video = host.CreateResource(kDxgiNv12, 64, 32);
-  Dx11Window window(host, video);
-  ASSERT_TRUE(window.Open());
+  WindowOfVideo shown;
+  Dx11Host& host = shown.host;
 
   static std::function<void()> destroy;
   host.cost.pause = [] {
     if (destroy != nullptr) std::exchange(destroy, nullptr)();
   };
   destroy = [&] { EXPECT_EQ(host.CallDevice(0), kHrFail); };
-  EXPECT_TRUE(window.Draw());
+  EXPECT_TRUE(shown.window.Draw());
   EXPECT_EQ(destroy, nullptr) << "the call asks nothing of the host";
-  EXPECT_TRUE(window.Draw());
-  window.Close();
-  host.DestroyResource(video);
+  EXPECT_TRUE(shown.window.Draw());
 }
 
 // The host doesn't wait for a call that still uses what it destroys, and the call may still use it.
