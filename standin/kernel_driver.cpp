@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 namespace roz {
@@ -128,11 +129,12 @@ void KernelDriver::FillTable() {
 }
 
 // Features are published with their defaults, then the user changes values and the library reads
-// them back. Each list has a header that holds the number of its records.
+// them back. What was chosen stays when the same features are published again, which may happen at
+// any time. Each list has a header that holds the number of its records.
 void KernelDriver::AddFeatureAnswers() {
   SetAnswer(kPublishFeatures, [this](std::span<const u32> in, std::span<u32>) -> u32 {
     constexpr u32 kRecordWords = sizeof(FeatureDescriptor) / 4;
-    featureValues.clear();
+    std::vector<FeatureValueRecord> defaults;
     for (size_t at = kFeatureHeaderWords; at + kRecordWords <= in.size(); at += kRecordWords) {
       FeatureDescriptor descriptor;
       std::memcpy(static_cast<void*>(&descriptor), &in[at], sizeof(descriptor));
@@ -144,7 +146,13 @@ void KernelDriver::AddFeatureAnswers() {
       value.choice = u32(descriptor.intValue);
       constexpr u32 kOwnPreset = 4;  // the default preset would switch features off
       if (std::strncmp(value.name, "Preset", sizeof(value.name)) == 0) value.choice = kOwnPreset;
-      featureValues.push_back(value);
+      defaults.push_back(value);
+    }
+    const auto getName = [](const FeatureValueRecord& value) {
+      return std::string_view(value.name, sizeof(value.name));
+    };
+    if (!std::ranges::equal(featureValues, defaults, {}, getName, getName)) {
+      featureValues = std::move(defaults);
     }
     return 0;
   });

@@ -30,7 +30,7 @@ TEST(KernelDriver, UnknownRequestsSucceedAndLeaveTheOutput) {
   EXPECT_EQ(driver.Call(0x03000000, sizeof(in), in, sizeof(out), out), 3u);
 }
 
-TEST(KernelDriver, KeepsPublishedFeatures) {
+TEST(KernelDriver, KeepsWhatWasChosenOfPublishedFeatures) {
   struct {
     u32 header[17] = {};
     FeatureDescriptor descriptor = {.name = "Denoise", .defaultOn = 1, .value = 64};
@@ -42,6 +42,7 @@ TEST(KernelDriver, KeepsPublishedFeatures) {
   KernelDriver driver;
   driver.Call(0x06003503, sizeof(published), &published, 0, nullptr);
   driver.featureValues.at(0).enabled = 2;
+  driver.Call(0x06003503, sizeof(published), &published, 0, nullptr);
   driver.Call(0x06003803, 0, nullptr, sizeof(read), &read);
   EXPECT_STREQ(read.value.name, "Denoise");
   EXPECT_EQ(read.value.enabled, 2u);
