@@ -109,6 +109,17 @@ bool KexH264SessionA::FillStartTask(const VideoDevice& device, KexPackageSet* ta
 
 // --- Pictures
 
+// With both pipes they must be as protected as the input. They are lost when they move.
+Result KexH264SessionA::PlaceReferences(VideoDevice* device, const VideoResource& input) {
+  const bool isProtected = input.protectedContent || forcesProtectedInput;
+  const VideoResource* const place = tasks_->pictureSurface;  // null: the last move failed
+  if (!IsDualPipe() || (place != nullptr && place->protectedContent == isProtected)) {
+    return kResultOk;
+  }
+  return references_->StartAnew() ? tasks_->SetWorkSurfaceProtection(device, isProtected)
+                                  : Result(kResultFailed);
+}
+
 bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& items,
                                    KexPictureBinding* binding, KexPictureDescriptor* picture) {
   const KexEncodeOptions& options = *device->kexEncodeOptions;
@@ -124,15 +135,7 @@ bool KexH264SessionA::AdaptPicture(VideoDevice* device, const KexPictureItems& i
   binding->protectedCopy = forcesProtectedInput;
   if (!IsDualPipe()) return true;
 
-  // The references have to lie where the input does. They are lost when they move.
-  const bool isProtected = items.input->protectedContent || forcesProtectedInput;
-  const VideoResource* const place = tasks_->pictureSurface;  // null: the last move failed
-  const bool mustMove = place == nullptr || place->protectedContent != isProtected;
-  if (mustMove && (!references_->StartAnew() ||
-                   tasks_->SetWorkSurfaceProtection(device, isProtected) != kResultOk)) {
-    return false;
-  }
-  picture->protectedInput = isProtected;
+  picture->protectedInput = tasks_->pictureSurface->protectedContent;
   picture->disableTwoPipe = options.twoPipeModeDisabled;
   picture->disableMbOffloading = true;
   return true;

@@ -36,6 +36,7 @@ class KexH264SessionA : public KexH264SessionRoot {
       const VideoDevice& device, const KexReferenceListParams& params) const override;
   bool FillStartTask(const VideoDevice& device, KexPackageSet* task) const override;
   bool IsDualPipe() const override { return usesBothPipes_; }
+  Result PlaceReferences(VideoDevice* device, const VideoResource& input) override;
   bool AdaptPicture(VideoDevice* device, const KexPictureItems& items, KexPictureBinding* binding,
                     KexPictureDescriptor* picture) override;
 

@@ -103,6 +103,11 @@ class KexH264SessionRoot : public RootObject {
   virtual u32 GetLoadClass() const;
   virtual u32 GetReferenceValue() const { return 0; }  // for the reference list
 
+  // Has the references lie where the next picture's input needs them.
+  virtual Result PlaceReferences(VideoDevice* device, const VideoResource& input) {
+    return kResultOk;
+  }
+
   // Changes what was made of the parameters. False: the session can't encode it so.
   virtual bool AdaptPicture(VideoDevice* device, const KexPictureItems& items,
                             KexPictureBinding* binding, KexPictureDescriptor* picture) {

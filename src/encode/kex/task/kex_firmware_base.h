@@ -55,7 +55,8 @@ class KexFirmwareBase : public RootObject {
   // At the end of a session: returns when nothing is in flight. The application hears no more of
   // it.
   virtual Result Drain(VideoDevice* device) { return kResultOk; }
-  // Makes the work surface anew where it must change; its pictures are lost then.
+  // Makes the work surface anew where it must change; its pictures are lost then. kKexResultNoTask:
+  // others wait that still refer to them.
   virtual Result SetWorkSurfaceProtection(VideoDevice* device, bool protectedContent) {
     return kResultOk;
   }

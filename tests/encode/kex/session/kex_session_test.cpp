@@ -356,6 +356,30 @@ TEST_F(KexSessionTest, BothPipesNeedReferencesWhereTheInputIs) {
   EXPECT_EQ(firmware.tasks.back().Find(0x3000001)->payload[16], 3u);
 }
 
+// Whoever waits for room for its output refers to what lies in the old memory.
+TEST_F(KexSessionTest, ReferencesMoveBehindThePicturesThatNeedThem) {
+  KexFullParams params = {.stream = kStream, .usesBothPipes = true};
+  params.stream.width = params.stream.height = 64;
+  ASSERT_EQ(OpenFull(params), kResultOk);
+  device.shell->platform->adapter.hasProtectedMemory = 1;
+  firmware.outputBytes = 12'000;  // there is room for 30,720
+  u32 ids[3];
+  for (u32& id : ids) {
+    ASSERT_EQ(Encode(), kResultOk);
+    id = taskId;
+  }
+  const size_t before = firmware.tasks.size();
+  const u64 place = firmware.tasks.back().pictures;
+
+  session->forcesProtectedInput = true;
+  EXPECT_EQ(Encode(), kKexResultNoTask);
+  EXPECT_EQ(session->ReleaseOutput(&device, ids[1]), kResultOk);
+  ASSERT_EQ(firmware.tasks.size(), before + 1);
+  EXPECT_EQ(firmware.tasks.back().pictures, place);
+  EXPECT_EQ(Encode(), kResultOk);
+  EXPECT_NE(firmware.tasks.back().pictures, place);
+}
+
 // --- Layers
 
 TEST_F(KexSessionTest, LayersHaveRateControlsOfTheirOwn) {
