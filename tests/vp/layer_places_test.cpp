@@ -711,6 +711,27 @@ TEST_P(LayerPlaces, AreTheSameOnUnusualOutputs) {
   }
 }
 
+// Older GPUs write these in elements of four samples, and pictures end within one.
+TEST_P(LayerPlaces, AreShownAloneInEveryWidth) {
+  for (const bool compares : {true, false}) {
+    Screen screen(GpuVariant(GetParam()), MakeApplication11, compares);
+    for (const u32 width : {854, 1366}) {
+      const FloatRect whole = FloatRect::FromSize(width, 240);
+      for (const ResourceFormat from : {NV12, YUY2, XRGB8888}) {
+        for (const FloatRect& to : {whole, FloatRect{130, 20, 450, 220}}) {
+          const Request request = {.width = width,
+                                   .height = 240,
+                                   .target = whole,
+                                   .layers = {{from, width, 240, whole, to}},
+                                   .isShownAlone = true};
+          EXPECT_EQ(screen.Show(request, NV12, false), "")
+              << u32(from) << " to " << to.left << " of " << width << ", compared " << compares;
+        }
+      }
+    }
+  }
+}
+
 // As players show a film with subtitles on a screen of high dynamic range.
 TEST_P(LayerPlaces, AreTheSameInPartsOfHalfFloats) {
   Screen screen(GpuVariant(GetParam()), MakeApplication11);

@@ -1,5 +1,6 @@
 #include "vp/convert/picture_converter.h"
 
+#include <cmath>
 #include <optional>
 
 #include "capability/debugtext/debug_text.h"
@@ -35,6 +36,21 @@ SurfaceFormat GetKind(SurfaceFormat format) {
   return format == R16 ? R8 : format == RG16 ? RG8 : format;
 }
 
+bool IsTiled(SurfaceFormat format) { return format == TiledLuma || format == TiledChroma; }
+
+// Whether the rows of what is read are whole elements of four bytes. Tiled planes have no smaller
+// ones: there the last element may reach beyond both pictures.
+bool HasWholeElements(const SurfaceBase& to, const SurfaceBase& from, const FloatRect& toRect,
+                      const FloatRect& fromRect) {
+  constexpr f32 kSamples = 4;
+  FloatRect read = fromRect;
+  if (IsTiled(to.format) && HaveSameSize(toRect, fromRect) && toRect.right == f32(to.width) &&
+      fromRect.right == f32(from.width)) {
+    read.right = std::ceil(read.right / kSamples) * kSamples;
+  }
+  return from.IsRectAlignedForFormat(read);
+}
+
 SurfaceBase* GetWeights(const BlitParams& params) {
   const bool isWanted = (params.flags & kBlitFilter) != 0 && params.weightTable != nullptr;
   return isWanted ? GetFramePlane(params.weightTable, 0) : nullptr;
@@ -62,7 +78,7 @@ bool PictureConverter::IsCopy(const SurfaceBase& to, const SurfaceBase& from,
                               const FloatRect& toRect, const FloatRect& fromRect,
                               const BlitParams& params) {
   return (params.flags & (kBlitFilter | kBlitRotate)) == 0 && to.IsRectAlignedForFormat(toRect) &&
-         from.IsRectAlignedForFormat(fromRect) &&
+         HasWholeElements(to, from, toRect, fromRect) &&
          HaveSameSize(to.ScaleRectToPlane(toRect, RGBA8), from.ScaleRectToPlane(fromRect, RGBA8));
 }
 
@@ -72,13 +88,12 @@ bool PictureConverter::CanConvert(const SurfaceBase& to, const SurfaceBase& from
   const SurfaceFormat source = GetKind(from.format), target = GetKind(to.format);
   const bool isPlain =
       (params.flags & (kBlitFilter | kBlitRotate)) == 0 && HaveSameSize(toRect, fromRect);
-  const bool isTiled = source == TiledLuma || source == TiledChroma;
   const bool becomesTiled =
       (source == R8 && target == TiledLuma) || (source == RG8 && target == TiledChroma);
   const bool becomesLinear =
       (source == TiledLuma && target == R8) || (source == TiledChroma && target == RG8);
-  if (becomesLinear || (source == target && (!isTiled || isPlain)) ||
-      (becomesTiled && isPlain && from.IsRectAlignedForFormat(fromRect))) {
+  if (becomesLinear || (source == target && (!IsTiled(source) || isPlain)) ||
+      (becomesTiled && isPlain && HasWholeElements(to, from, toRect, fromRect))) {
     return true;
   }
   return source != target && IsCopy(to, from, toRect, fromRect, params);
