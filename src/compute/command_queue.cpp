@@ -124,11 +124,26 @@ i32 KnvCommandQueue::Run(KnvCommand* command) {
   return KnvSetEventStatus(event, kKnvSubmitted);
 }
 
-// Callbacks of events may flush the queue that is calling them: the outer call runs what is left.
+// While a command calls the application or waits, its callbacks and other threads may flush the
+// queue. They don't wait: they may hold a lock that the callback needs. The calling thread goes on
+// with what is left, and then with other queues that need it.
 i32 KnvCommandQueue::RunFlushed() {
-  const LockAcrossBreaks lock(runMutex_, context->device->videoDevice);
-  if (!lock.IsLocked()) return kKnvOutOfResources;
-  if (isRunning_) return kKnvSuccess;
+  if (!runMutex_.TryLock(0)) {
+    isAwaited_ = true;
+    return kKnvHeldUp;
+  }
+  if (isRunning_) {
+    isAwaited_ = true;
+    runMutex_.Unlock();
+    return kKnvSuccess;
+  }
+  const i32 result = RunCommands();
+  runMutex_.Unlock();
+  if (isAwaited_.exchange(false)) KnvGoOnWithQueues(context->device->videoDevice);
+  return context->device->videoDevice != nullptr ? result : i32(kKnvOutOfResources);
+}
+
+i32 KnvCommandQueue::RunCommands() {
   i32 error = kKnvSuccess;
   while (const KnvRef<KnvCommand> command = GetNext()) {
     isRunning_ = true;
@@ -148,13 +163,10 @@ i32 KnvCommandQueue::RunFlushed() {
   return error;
 }
 
-// Whoever only looks at an event may hold a lock that the callbacks of a running command need.
 void KnvCommandQueue::GoOn() {
-  if (!runMutex_.TryLock(0)) return;
   const KnvRef<KnvCommand> first = GetNext();
   RunFlushed();
   if (GetNext() != first) KnvSubmitGpuWork(context->device->videoDevice);  // nobody flushes again
-  runMutex_.Unlock();
 }
 
 KnvRef<KnvCommand> KnvCommandQueue::GetNext() const {

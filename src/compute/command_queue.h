@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <span>
@@ -77,15 +78,17 @@ class KnvCommandQueue : public KnvObject {
   static constexpr u32 kCapacity = 2047;
 
   i32 Run(KnvCommand* command);
-  i32 RunFlushed();
+  i32 RunFlushed();  // held up also while another thread does so
+  i32 RunCommands();
   void Withdraw(const KnvCommand* command);  // if it still waits, it never runs
   KnvRef<KnvCommand> GetNext() const;        // that is to run; or null
 
   OsMutex runMutex_;       // held as long as commands run, which may call the application
   mutable OsMutex mutex_;  // for the commands of a deferred queue
   std::deque<KnvRef<KnvCommand>> waiting_;
-  u32 flushedCount_ = 0;    // how many of these are to run
-  bool isRunning_ = false;  // the first command, which may call back
+  u32 flushedCount_ = 0;                 // how many of these are to run
+  bool isRunning_ = false;               // the first command, which may call back
+  std::atomic<bool> isAwaited_ = false;  // by somebody who came while it was running
 };
 
 KnvCommandQueue* KnvCreateCommandQueue(KnvContext* context, u64 properties, i32* error = nullptr);

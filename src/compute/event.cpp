@@ -132,7 +132,10 @@ i32 KnvWaitForEvent(KnvEvent* event, bool waitsForApplication) {
     const i32 result = event->queue->RunUntil(event, waitsForApplication);
     if (result != kKnvSuccess && event->queue != nullptr) return result;
   }
-  if (GetStatus(event) == kKnvQueued) return kKnvInvalidOperation;  // its queue could not run it
+  if (GetStatus(event) == kKnvQueued) {  // its queue is calling the application, or couldn't run it
+    const bool comesLater = event->queue != nullptr && !waitsForApplication;
+    return comesLater ? kKnvHeldUp : i32(kKnvInvalidOperation);
+  }
   const i32 result = KnvWaitForGpuWork(event->context->device->videoDevice, event->work);
   if (result == kKnvSuccess) KnvUpdateEventStatus(event);
   return result;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <functional>
@@ -302,6 +303,34 @@ TEST_F(CommandQueue, AsksForEventsWhileAnotherThreadIsInACallback) {
   EXPECT_EQ(ran, (Numbers{1, 2}));
   KnvReleaseObject(first);
   KnvReleaseObject(second);
+}
+
+// Whoever flushes may hold a lock that the callback needs, too. The calling thread goes on with all
+// that was flushed, and then whatever waits for that goes on.
+TEST_F(CommandQueue, FlushesWhileItIsInACallback) {
+  for (const bool isSameThread : {false, true}) {
+    SCOPED_TRACE(isSameThread);
+    ran.clear();
+    KnvCommandQueue* const immediate = KnvCreateCommandQueue(context, kQueueImmediate);
+    KnvEvent *first = nullptr, *second = nullptr;
+    Enqueue(queue, 1, {.event = &first});
+    Enqueue(queue, 2, {.event = &second});
+    const auto flush = [&] {
+      Enqueue(queue, 3);
+      EXPECT_EQ(queue->Flush(), kKnvSuccess);
+      Enqueue(other, 4, {.waitCount = 1, .waitList = &second});
+      EXPECT_EQ(other->Flush(), kKnvSuccess);
+      EXPECT_EQ(Enqueue(immediate, 5, {.waitCount = 1, .waitList = &second}), kKnvSuccess);
+    };
+    std::function<void()> call = [&] { isSameThread ? flush() : std::thread(flush).join(); };
+    first->callbacks[kKnvSubmitted] = {.function = CallFunction, .userData = &call};
+    EXPECT_EQ(queue->Flush(), kKnvSuccess);
+    std::ranges::sort(ran.begin() + std::min<i32>(ran.size(), 3), ran.end());
+    EXPECT_EQ(ran, (Numbers{1, 2, 3, 4, 5}));
+    for (KnvObject* object : std::initializer_list<KnvObject*>{first, second, immediate}) {
+      KnvReleaseObject(object);
+    }
+  }
 }
 
 // The application may complete its event only once it has seen the older work done.
