@@ -130,7 +130,7 @@ i32 KnvCommandQueue::Run(KnvCommand* command) {
 i32 KnvCommandQueue::RunFlushed() {
   if (!runMutex_.TryLock(0)) {
     isAwaited_ = true;
-    return kKnvHeldUp;
+    if (!runMutex_.TryLock(0)) return kKnvHeldUp;  // else the other one has just ended
   }
   if (isRunning_) {
     isAwaited_ = true;
