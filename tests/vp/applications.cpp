@@ -161,7 +161,7 @@ class Application11 : public PictureApplication {
     }
   }
   void Close() {
-    ClosePictures();
+    for (u32 i = 0; i < 2; ++i) ClosePictures();
     if (processor_.object != nullptr) host_.CallVideo(24, &processor_);
     if (enumerator_.object != nullptr) host_.CallVideo(16, &enumerator_);
     firstTurn_ = turn_ = 0;
@@ -174,18 +174,18 @@ class Application11 : public PictureApplication {
       views->clear();
     }
     if (output_.object != nullptr) host_.CallVideo(56, &output_);
-    for (VideoResource* const picture : pictures) {
+    for (VideoResource* const picture : lastPictures_) {
       host_.DestroyResource(static_cast<Dx11Resource*>(picture));
     }
-    pictures.clear();
-    if (target != nullptr) host_.DestroyResource(static_cast<Dx11Resource*>(target));
-    target = nullptr;
+    lastPictures_ = std::exchange(pictures, {});
+    if (target != nullptr) lastPictures_.push_back(std::exchange(target, nullptr));
   }
 
   Dx11Host host_;
   std::optional<ObservedDevice> observed_;
   HostObject11 enumerator_, processor_, output_;
   std::vector<HostObject11> inputs_, rightInputs_;
+  std::vector<VideoResource*> lastPictures_;  // none of the next request's gets their address
   bool isStereo_ = false, isInterlaced_ = false;
   u32 pastCount_ = 0;
   u32 firstTurn_ = 0, turn_ = 0;  // pictures of earlier requests, and of this one
@@ -329,11 +329,11 @@ class Application9 : public PictureApplication {
     if (processor_ != nullptr) host_.Call(77, processor_);
     processor_ = nullptr;
     time_ = 0;
-    ClosePictures();
+    for (u32 i = 0; i < 2; ++i) ClosePictures();
   }
   void ClosePictures() {
-    for (const u32 resource : resources_) host_.DestroyResource(resource);
-    resources_.clear();
+    for (const u32 resource : lastResources_) host_.DestroyResource(resource);
+    lastResources_ = std::exchange(resources_, {});
     samples_.clear();
     pictures.clear();
     target = nullptr;
@@ -342,7 +342,7 @@ class Application9 : public PictureApplication {
   Dx9Host host_;
   std::optional<ObservedDevice> observed_;
   void* processor_ = nullptr;
-  std::vector<u32> resources_;
+  std::vector<u32> resources_, lastResources_;
   std::vector<DxvaVideoSample> samples_;
   u32 mainCount_ = 0;  // of them are the video's, the newest one last
   bool isInterlaced_ = false;

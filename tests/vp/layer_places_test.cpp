@@ -340,6 +340,8 @@ class Screen {
     device.surfaceBlitter = std::move(blitter_);
   }
 
+  void KeepProcessor() { application_->keepsProcessor = true; }
+
   // Empty when all is where it belongs.
   std::string Show(const Request& request, ResourceFormat format, bool isInterlaced) {
     request_ = &request;
@@ -743,6 +745,28 @@ TEST_P(LayerPlaces, AreTheSameInPartsOfHalfFloats) {
                            {{P010, 320, 240, {0, 0, 320, 240}, {0, 0, 480, 320}, 0, 1},
                             {ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 101, 321, 201}, 0, 1}}};
   EXPECT_EQ(screen.Show(request, R16G16B16A16F, false), "");
+}
+
+// What lay in the surfaces of a processor isn't mixed into the edges of the next film.
+TEST_P(LayerPlaces, AreFreeOfEarlierFilms) {
+  const Layer video = {NV12, 320, 240, {0, 0, 320, 240}, {0, 0, 640, 480}},
+              subtitle = {ARGB8888, 100, 50, {0, 0, 100, 50}, {121, 301, 321, 401}, 0, 1};
+  Layer translucent = video;
+  translucent.alpha = 0.5f;
+  const auto compare = [&](Screen::Make* make, const std::vector<Layer>& layers,
+                           ResourceFormat format) {
+    Screen screen(GpuVariant(GetParam()), make);
+    Request film = {"", 640, 480, {0, 0, 640, 480}, layers};
+    for (const FloatRect& target : {film.target, {101, 41, 401, 399}, {33, 21, 301, 201}}) {
+      film.target = target;
+      EXPECT_EQ(screen.Show(film, format, false), "")
+          << layers.size() << " layers as " << u32(format) << " from " << target.left;
+      screen.KeepProcessor();
+    }
+  };
+  compare(MakeApplication9, {video, subtitle, subtitle}, XRGB8888);
+  compare(MakeApplication11, {translucent}, XRGB8888);
+  compare(MakeApplication11, {video, subtitle, subtitle}, R16G16B16A16F);
 }
 
 // The GPU's smallest surfaces, in all ways to them.

@@ -2,6 +2,7 @@
 
 #include "core/device/video_device.h"
 #include "core/resource/video_resource.h"
+#include "core/video/color_conversion.h"
 #include "core/video/surface_blitter.h"
 #include "gpu/surfaces/surface_base.h"
 
@@ -29,6 +30,7 @@ Result WorkSurface::Ensure(VideoDevice* device, u32 width, u32 height, ResourceF
   height_ = height;
   format_ = format;
   flags_ = desc.flags;
+  place_ = {};
   return kResultOk;
 }
 
@@ -52,12 +54,14 @@ Result WorkSurface::EnsureFor(VideoDevice* device, const VideoResource& picture,
 }
 
 Result WorkSurface::EnsureBlackFor(VideoDevice* device, const VideoResource& picture, u32 width,
-                                   u32 height, ResourceFormat format) {
-  const ResourceCreateDesc desc = ProtectLike(picture, {});
-  if (IsLike(width, height, format, desc)) return kResultOk;
-  const Result result = Ensure(device, width, height, format, desc);
-  if (result == kResultOk) device->surfaceBlitter->ColorFill(device, resource_, kBlackVideo);
-  return result;
+                                   u32 height, ResourceFormat format, const FloatRect& place) {
+  const Result result = EnsureFor(device, picture, width, height, format);
+  if (result != kResultOk || place == place_) return result;
+  place_ = place;
+  if (place != FloatRect::FromSize(width, height) && IsVideoFormat(*resource_)) {
+    device->surfaceBlitter->ColorFill(device, resource_, kBlackVideo);
+  }
+  return kResultOk;
 }
 
 void WorkSurface::Release() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/resource/resource_create_desc.h"
 #include "core/resource/resource_format.h"
@@ -29,10 +30,10 @@ class WorkSurface {
                    const ResourceCreateDesc& desc = {});
   Result EnsureFor(VideoDevice* device, const VideoResource& picture, u32 width, u32 height,
                    ResourceFormat format, const ResourceCreateDesc& desc = {});
-  // The same for video that doesn't cover it. It begins black, since what lies beside a picture is
-  // mixed into its edges.
+  // The same for video that is drawn only to a place in it. The rest is black, also when the place
+  // changes: what lies beside a picture is mixed into its edges.
   Result EnsureBlackFor(VideoDevice*, const VideoResource& picture, u32 width, u32 height,
-                        ResourceFormat format);
+                        ResourceFormat format, const FloatRect& place);
   void Release();
 
   VideoResource* Get() const { return resource_; }  // or null
@@ -46,6 +47,7 @@ class WorkSurface {
   u32 width_ = 0, height_ = 0;
   ResourceFormat format_ = ResourceFormat::Invalid;
   u32 flags_ = 0;
+  FloatRect place_;  // outside it is black; empty: unknown
 };
 
 }  // namespace roz

@@ -476,8 +476,8 @@ Result ProcessorBlt::ConvertComposed(VideoResource* to, VideoResource* from,
 
   const ColorSpace11 videoSpace = ToVideo(composedSpace_);
   WorkSurface& video = processor_.converted;
-  Result result =
-      video.EnsureBlackFor(device_, *from, std::max(to->width, 2u), std::max(to->height, 2u), P010);
+  Result result = video.EnsureBlackFor(device_, *from, std::max(to->width, 2u),
+                                       std::max(to->height, 2u), P010, place.to);
   if (result == kResultOk) result = Convert(video.Get(), videoSpace, from, composedSpace_, place);
   return result == kResultOk ? Convert(to, space, video.Get(), videoSpace, {place.to, place.to})
                              : result;

@@ -154,35 +154,27 @@ ResourceFormat Dx11Streams::ChooseFormat(const StreamBltRecord& stream,
 
 VideoResource* Dx11Streams::Make() {
   if (!composes_) return request_.target;
-  bool isProtected = false;
-  for (u32 i = 0; i < request_.streamCount; ++i) {
-    isProtected |= request_.streams[i]->left.input.surface->protectedContent;
-  }
   const VideoResource &input = *view_->input.surface, &output = *request_.target;
+  const VideoResource* like = &input;  // a protected one, if there is any
+  for (u32 i = 0; i < request_.streamCount; ++i) {
+    const VideoResource* const other = request_.streams[i]->left.input.surface;
+    if (other->protectedContent) like = other;
+  }
   const ResourceFormat format = ChooseFormat(*stream_, input);
   constexpr u32 kLeast = 2;  // one sample of chroma
   const u32 width = std::max(IsPlacedByProcessor() ? output.width : input.width, kLeast);
   const u32 height = std::max(IsPlacedByProcessor() ? output.height : input.height, kLeast);
 
-  VideoResource*& held = view_->intermediate;
-  if (held != nullptr && (held->width != width || held->height != height ||
-                          held->format != format || held->protectedContent != isProtected)) {
-    device_->DestroyResource(held);
-    held = nullptr;
+  const FloatRect place =
+      IsPlacedByProcessor() ? request_.targetRect : FloatRect::FromSize(width, height);
+  WorkSurface& made = view_->intermediate;
+  const bool isRearranged = made.Get() != nullptr && made.Get()->format != format;
+  if (isRearranged) made.Release();  // a processor writes whole frames even where fields were apart
+  if (made.EnsureBlackFor(device_, *like, width, height, format, place) != kResultOk) {
+    return nullptr;
   }
-  if (held == nullptr) {
-    const Result result = device_->CreateResource(
-        &held, width, height, format, {.flags = isProtected ? kCreateProtected : kCreateHeapGiven});
-    if (result != kResultOk) return nullptr;
-    held->protectedContent = isProtected;
-    const bool isCovered = !IsPlacedByProcessor() ||
-                           request_.targetRect == FloatRect::FromSize(output.width, output.height);
-    if (!isCovered && IsVideoFormat(*held)) {  // what lies beside a picture is mixed into its edges
-      device_->surfaceBlitter->ColorFill(device_, held, kBlackVideo);
-    }
-  }
-  held->chromaSiting = input.chromaSiting;
-  return held;
+  made.Get()->chromaSiting = input.chromaSiting;
+  return made.Get();
 }
 
 // Composing can take it as it is.

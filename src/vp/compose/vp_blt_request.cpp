@@ -15,8 +15,7 @@ void StreamBltRecord::Release(VideoDevice* device) {
       if (process != nullptr) process->Release(device);
       process.reset();
     }
-    if (view->intermediate != nullptr) device->DestroyResource(view->intermediate);
-    view->intermediate = nullptr;
+    view->intermediate.Release();
   }
 }
 

@@ -358,10 +358,13 @@ Result VideoProcessor::PushHistory(Chain& chain) {
   if (frameRate_ != nullptr && (!hasCadence || (request.discontinuityMark && !keepsHistory))) {
     frameRate_->Reset();
   }
-  if (!chain.isHistoryOn) {
-    history_.Reset();
-    return kResultOk;
-  }
+  // Pictures of another size are another film's.
+  const VideoResource* const last = history_.GetSurface(0);
+  const bool isSameFilm = last != nullptr && last->width == chain.source->width &&
+                          last->height == chain.source->height &&
+                          last->protectedContent == chain.source->protectedContent;
+  if (!chain.isHistoryOn || !isSameFilm) history_.Reset();
+  if (!chain.isHistoryOn) return kResultOk;
   if (!hasCadence) frameRate_->SetEnabled(false);
   chain.isNewFrame =
       !hasCadence || history_.GetCount() == 0 || frameRate_->IsNewFramePhase(type, phase);

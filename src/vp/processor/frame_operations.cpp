@@ -111,16 +111,11 @@ VideoResource* VideoProcessor::GetComposeSurface(Frame& frame) {
       main == nullptr || main->IsNv12Family() || (main->IsSemiPlanar() && !isHdr);
   const ResourceFormat format = becomesNv12 ? ResourceFormat::NV12 : main->format;
   const VideoResource &target = *frame.target, &like = main != nullptr ? *main : target;
-  const u32 width = makeEven(target.width), height = makeEven(target.height);
-  const bool isCovered =
-      frame.request.targetRect == FloatRect::FromSize(target.width, target.height);
   WorkSurface& surface = surfaces_[kComposition];
-  const Result result = isCovered
-                            ? surface.EnsureFor(frame.device, like, width, height, format)
-                            : surface.EnsureBlackFor(frame.device, like, width, height, format);
-  if (result != kResultOk) {
-    ROZ_LOG(kLogVideoProcess);
-  }
+  const Result result =
+      surface.EnsureBlackFor(frame.device, like, makeEven(target.width), makeEven(target.height),
+                             format, frame.request.targetRect);
+  if (result != kResultOk) ROZ_LOG(kLogVideoProcess);
   return surface.Get();
 }
 

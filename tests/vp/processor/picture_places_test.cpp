@@ -198,7 +198,7 @@ struct Family {
 class Film {
  public:
   Film(const Family& family, const Place& place, ResourceFormat targetFormat)
-      : scene_(family.variant), place_(place) {
+      : scene_(family.variant) {
     auto resources =
         std::make_unique<TrackedResources>(scene_.device, scene_.log, trail_, programs_);
     scene_.resources = resources.get();
@@ -213,19 +213,25 @@ class Film {
     trail_.filterReach = 2;
 
     sample_.format.sampleFormat = kSampleProgressive;
-    sample_.surface = scene_.AddPicture(NV12, place.width, place.height, "Ss");
-    sample_.source = sample_.source2 = place.from;
-    sample_.destination = place.to;
     request_.streamCount = 1;
     request_.streams[0] = &sample_;
-    request_.targetRect = FloatRect::FromSize(place.targetWidth, place.targetHeight);
-    target_ = scene_.AddPicture(targetFormat, place.targetWidth, place.targetHeight, "Tt");
     EXPECT_EQ(processor_.Create(&scene_.device, {.creationWord = 3}), kResultOk);
-    EXPECT_EQ(processor_.SetRenderTarget(target_), kResultOk);
+    Begin(place, targetFormat);
   }
   ~Film() {
     processor_.Release(&scene_.device);
     scene_.device.kernelLibrary->ReleaseAll(&scene_.device);
+  }
+
+  // Another film on the same processor.
+  void Begin(const Place& place, ResourceFormat targetFormat) {
+    place_ = place;
+    sample_.surface = scene_.AddPicture(NV12, place.width, place.height, "Ss");
+    sample_.source = sample_.source2 = place.from;
+    sample_.destination = place.to;
+    request_.targetRect = FloatRect::FromSize(place.targetWidth, place.targetHeight);
+    target_ = scene_.AddPicture(targetFormat, place.targetWidth, place.targetHeight, "Tt");
+    EXPECT_EQ(processor_.SetRenderTarget(target_), kResultOk);
   }
 
   void Enhance(const Enhancement& first, const Enhancement& second) {
@@ -303,7 +309,7 @@ class Film {
   GrantedFeatures features_{*scene_.device.shell};
   Trail trail_;
   Programs programs_{trail_, scene_};
-  const Place& place_;
+  Place place_;
   VideoProcessor processor_;
   SampleDesc sample_;
   StreamDesc request_;
@@ -335,6 +341,23 @@ TEST_P(PicturePlaces, AreThoseOfTheStream) {
           Film fresh(GetParam(), place, format);
           show(fresh, " of a new film");
         }
+      }
+    }
+  }
+}
+
+// None of a film of another size comes back, at whatever phase of its frames it ended.
+TEST_P(PicturePlaces, AreNotThoseOfTheLastFilm) {
+  constexpr Place kSmall = {"small", 160, 120, {0, 0, 160, 120}, 160, 120, {0, 0, 160, 120}};
+  for (const Enhancement& enhancement : kEnhancements) {
+    for (u32 frames = 10; frames < 15; ++frames) {
+      Film film(GetParam(), kPlaces[0], XRGB8888);
+      film.Enhance(enhancement, enhancement);
+      for (u32 frame = 0; frame < frames; ++frame) EXPECT_EQ(film.Show(), "");
+      film.Begin(kSmall, XRGB8888);
+      for (u32 frame = 0; frame < 8; ++frame) {
+        EXPECT_EQ(film.Show(), "")
+            << enhancement.name << ", frame " << frame << " after " << frames;
       }
     }
   }

@@ -31,8 +31,10 @@ Result HistogramPass::Render(VideoDevice* device, VideoResource* picture, VideoR
   const i32 mode = Tune(*device, kTweakShowBlocks, i32(kGrey));
   if (mode == kOff) return kResultOk;
 
+  const FloatRect drawn = FloatRect::FromSize(geometry.blocksAcross * geometry.blockWidth,
+                                              geometry.blocksDown * geometry.blockHeight);
   Result result = drawn_.EnsureBlackFor(device, *picture, geometry.width, geometry.height,
-                                        ResourceFormat::NV12);
+                                        ResourceFormat::NV12, drawn);
   if (result != kResultOk) {
     Release();
     return result;
