@@ -267,6 +267,20 @@ TEST_F(MachineFiles, AMutexIsFreeOnceItsHolderHasDied) {
   mutex->Unlock();
 }
 
+// Programs may close all that they find: a number kept here might be that of a file of theirs then.
+TEST_F(MachineFiles, SharedThingsKeepNoDescriptor) {
+  const int before = dup(0);
+  close(before);
+  bool existed = true;
+  void* const memory = MapNamedMemory(folder, "memory", 64, &existed);
+  const std::unique_ptr<NamedMutex> mutex(OpenMutexFile(folder, "mutex"));
+  ASSERT_TRUE(memory != nullptr && mutex != nullptr);
+  const int after = dup(0);
+  close(after);
+  EXPECT_EQ(after, before);
+  UnmapNamedMemory(memory, 64);
+}
+
 TEST_F(MachineFiles, TellsMainsAndBattery) {
   EXPECT_EQ(ReadPowerSupplies(folder + "/missing").acLine, 1u);
   Write("BAT0/type", "Battery\n");
