@@ -1,10 +1,10 @@
 #include "platform/settings_text.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <map>
+
+#include "platform/plain_names.h"
 
 namespace roz::os {
 namespace {
@@ -16,12 +16,8 @@ std::string_view Trim(std::string_view text) {
   return text.substr(0, text.find_last_not_of(kBlanks) + 1);
 }
 
-bool IsSame(std::string_view left, std::string_view right) {
-  return left.size() == right.size() && strncasecmp(left.data(), right.data(), left.size()) == 0;
-}
-
 bool Take(std::string_view* text, std::string_view beginning) {
-  if (!IsSame(text->substr(0, beginning.size()), beginning)) return false;
+  if (!BeginsWithName(*text, beginning)) return false;
   text->remove_prefix(beginning.size());
   return true;
 }
@@ -141,14 +137,8 @@ bool ReadData(std::string_view line, Lines* lines, RegistryValue* out) {
   return true;
 }
 
-struct NameOrder {
-  bool operator()(const std::string& left, const std::string& right) const {
-    return strcasecmp(left.c_str(), right.c_str()) < 0;
-  }
-};
-
 // How many values there were when a name was last taken back: of those, its own don't count.
-using TakenBack = std::map<std::string, size_t, NameOrder>;
+using TakenBack = std::map<std::string, size_t, decltype(&IsNameBefore)>;
 
 // A value, or a minus that takes earlier ones back.
 bool ReadValue(std::string_view line, Lines* lines, std::vector<RegistryValue>* values,
@@ -169,8 +159,7 @@ bool ReadValue(std::string_view line, Lines* lines, std::vector<RegistryValue>* 
 
 // Whether the key is the other one or stands below it.
 bool IsWithin(std::string_view key, std::string_view other) {
-  return IsSame(key.substr(0, other.size()), other) &&
-         (key.size() == other.size() || key[other.size()] == '\\');
+  return BeginsWithName(key, other) && (key.size() == other.size() || key[other.size()] == '\\');
 }
 
 }  // namespace
@@ -183,14 +172,14 @@ bool ReadSettingsKey(std::string_view text, std::string_view key,
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
 
   bool isFound = false, isInKey = false;
-  TakenBack takenBack;
+  TakenBack takenBack(&IsNameBefore);
   std::string_view line;
   for (Lines lines(text); lines.Next(&line);) {
     if (Take(&line, "[")) {
       const bool isRemoved = Take(&line, "-");
       const bool isOurs = Take(&line, "HKEY_LOCAL_MACHINE\\") && line.ends_with(']');
       line = line.substr(0, line.find_last_of(']'));
-      isInKey = isOurs && !isRemoved && IsSame(line, key);
+      isInKey = isOurs && !isRemoved && IsSameName(line, key);
       if (isInKey) isFound = true;
       if (isOurs && isRemoved && IsWithin(key, line)) {
         isFound = false;

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <clocale>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -168,6 +170,31 @@ TEST(SettingsText, TakesExportsAsTheyAre) {
   }
 }
 
+// Where Turkish is spoken, I and i are two letters. In this locale all are but A and a.
+TEST_F(MachineFiles, SettingsDontDependOnTheLocale) {
+  Write("letters", "<code_set_name> A\nCHARMAP\n<U0000>..<U007F> \\x00\nEND CHARMAP\n");
+  Write("cases", "LC_CTYPE\ntolower (<U0041>,<U0061>)\nEND LC_CTYPE\n");
+  const std::string make = "localedef -c -f ./letters -i ./cases ./locale 2>/dev/null";
+  std::system(("cd " + folder + " && " + make).c_str());
+  setenv("LOCPATH", folder.c_str(), 1);
+  ASSERT_STREQ(std::setlocale(LC_CTYPE, "locale"), "locale");
+  ASSERT_NE(strcasecmp("I", "i"), 0);
+
+  constexpr char kText[] =
+      "[hkey_local_machine\\video]\n"
+      "\"Mine\"=DWORD:1\n"
+      "\"MINE\"=-\n"
+      "\"Other\"=HEX:1\n";
+  std::vector<RegistryValue> values;
+  std::vector<u32> malformed;
+  EXPECT_TRUE(ReadSettingsKey(kText, "VIDEO", &values, &malformed));
+  EXPECT_TRUE(malformed.empty());
+  ASSERT_EQ(values.size(), 1u);
+  EXPECT_EQ(values[0].name, "Other");
+  std::setlocale(LC_CTYPE, "C");
+  unsetenv("LOCPATH");
+}
+
 // Whatever else the file holds, what stands in a line of its own counts.
 TEST(SettingsText, SurvivesAnyContent) {
   const std::string good = "\n[HKEY_LOCAL_MACHINE\\KEY]\n\"Good\"=dword:00000007\n";
@@ -238,6 +265,20 @@ TEST_F(MachineFiles, AMutexIsFreeOnceItsHolderHasDied) {
   ASSERT_NE(mutex, nullptr);
   mutex->Lock();
   mutex->Unlock();
+}
+
+// Programs may close all that they find: a number kept here might be that of a file of theirs then.
+TEST_F(MachineFiles, SharedThingsKeepNoDescriptor) {
+  const int before = dup(0);
+  close(before);
+  bool existed = true;
+  void* const memory = MapNamedMemory(folder, "memory", 64, &existed);
+  const std::unique_ptr<NamedMutex> mutex(OpenMutexFile(folder, "mutex"));
+  ASSERT_TRUE(memory != nullptr && mutex != nullptr);
+  const int after = dup(0);
+  close(after);
+  EXPECT_EQ(after, before);
+  UnmapNamedMemory(memory, 64);
 }
 
 TEST_F(MachineFiles, TellsMainsAndBattery) {

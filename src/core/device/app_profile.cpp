@@ -1,7 +1,5 @@
 #include "core/device/app_profile.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -19,6 +17,7 @@
 #include "core/log/trace_logger.h"
 #include "core/settings/driver_settings.h"
 #include "platform/os.h"
+#include "platform/plain_names.h"
 
 namespace roz {
 namespace {
@@ -64,10 +63,6 @@ void SendIdentity(VideoDevice* device, std::string_view identity) {
   CopyIdentity(identity, report.identity);
   u32 answer[10] = {sizeof(answer) - sizeof(u32)};
   device->SendGenericEscape(sizeof(report), &report, sizeof(answer), answer);
-}
-
-bool IsName(std::string_view name, const char* expected) {
-  return name.size() == std::strlen(expected) && strcasecmp(name.data(), expected) == 0;
 }
 
 std::string GetProgramName() {
@@ -284,18 +279,18 @@ struct AppProfile::Profile {
 bool AppProfile::DetectIdentity(VideoDevice* device) {
   const std::string program = GetProgramName();
   if (program.empty()) return false;
-  isBrowser_ = IsName(program, "iexplore.exe");
-  if (IsName(program, "mfpmp.exe")) return NameMediaProcess(device);
+  isBrowser_ = IsSameName(program, "iexplore.exe");
+  if (IsSameName(program, "mfpmp.exe")) return NameMediaProcess(device);
 
   std::string identity = program;
-  if (IsName(program, "wwahost.exe")) identity = os::GetPackageName();
+  if (IsSameName(program, "wwahost.exe")) identity = os::GetPackageName();
   if (isBrowser_) {
     const char* const page = std::getenv("CrispixUrl");
     identity = page != nullptr ? page : "";
   }
   if (identity.empty()) return false;
   identity_ = identity;
-  isMessenger_ = IsName(identity_, "LyncMX.exe");
+  isMessenger_ = IsSameName(identity_, "LyncMX.exe");
   return true;
 }
 
@@ -305,7 +300,7 @@ bool AppProfile::NameMediaProcess(VideoDevice* device) {
   std::string parent;
   if (!os::GetParentProcess(&parentId, &parent)) return false;
   isMessenger_ = false;
-  if (IsName(parent, "iexplore.exe")) {
+  if (IsSameName(parent, "iexplore.exe")) {
     identity_ = parent;
     return true;
   }

@@ -34,6 +34,8 @@ bool OsThread::Start(std::function<void()> body) {
 }
 
 void* OsThread::Run(void* self) {
+  // An application's callback may leave it cancelled: it would end under a lock, or unnoticed.
+  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
   OsThread& thread = *static_cast<OsThread*>(self);
   std::function<void()> body;
   {

@@ -10,6 +10,7 @@
 #include "core/log/trace_logger.h"
 #include "core/settings/setting_table.h"
 #include "platform/os.h"
+#include "platform/plain_names.h"
 
 namespace roz {
 namespace {
@@ -95,7 +96,7 @@ void DriverSettings::ApplyRegistryValue(const char* name, const char* text) {
   }
   // More may follow the name of a text setting.
   for (u32 i = 0; i < kTextSettingCount; ++i) {
-    if (strncasecmp(name, kTextSettingNames[i], std::strlen(kTextSettingNames[i])) != 0) continue;
+    if (!BeginsWithName(name, kTextSettingNames[i])) continue;
     texts_[i] = {.isPresent = true};
     std::strncpy(texts_[i].text, text, sizeof(texts_[i].text) - 1);
   }

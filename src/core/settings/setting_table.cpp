@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <iterator>
 #include <numeric>
 #include <string_view>
+
+#include "platform/plain_names.h"
 
 namespace roz {
 namespace {
@@ -488,19 +489,13 @@ constexpr u32 kNumbersWithoutName = 3;
 static_assert(std::size(kRows) + kNumbersWithoutName == kSettingCount);
 static_assert(std::ranges::max(kRows, {}, &SettingRow::id).id < kSettingCount);
 
-constexpr char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c; }
-
-constexpr bool IsBefore(std::string_view left, std::string_view right) {
-  return std::ranges::lexicographical_compare(left, right, {}, ToLower, ToLower);
-}
-
 constexpr std::string_view GetName(u16 row) { return kRows[row].name; }
 
 // Settings files may hold hundreds of thousands of names.
 constexpr auto kRowsByName = [] {
   std::array<u16, std::size(kRows)> rows = {};
   std::iota(rows.begin(), rows.end(), 0);
-  std::ranges::sort(rows, IsBefore, GetName);
+  std::ranges::sort(rows, IsNameBefore, GetName);
   return rows;
 }();
 
@@ -525,14 +520,14 @@ const char* GetSettingName(SettingId id) {
 
 const SettingRow* FindSetting(const char* name) {
   const auto found =
-      std::ranges::lower_bound(kRowsByName, std::string_view(name), IsBefore, GetName);
-  const bool isThere = found != kRowsByName.end() && !IsBefore(name, GetName(*found));
+      std::ranges::lower_bound(kRowsByName, std::string_view(name), IsNameBefore, GetName);
+  const bool isThere = found != kRowsByName.end() && !IsNameBefore(name, GetName(*found));
   return isThere ? &kRows[*found] : nullptr;
 }
 
 u32 FindSettingIndex(const char* name) {
   for (const SettingRow& row : kSettingTable) {
-    if (strncasecmp(name, row.name, std::strlen(row.name)) == 0) return row.id;
+    if (BeginsWithName(name, row.name)) return row.id;
   }
   return kSettingCount;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <memory>
 
 #include "core/os/os_event.h"
 
@@ -51,6 +52,16 @@ TEST(OsThread, RunsOneBodyAtATimeAndAsksItToStop) {
   ASSERT_TRUE(thread.Start(body)) << "a thread that has ended starts again";
   EXPECT_TRUE(thread.WaitForExit());
   EXPECT_EQ(bodies, 2u);
+}
+
+TEST(OsThread, CallbacksCantHaveItCancelled) {
+  auto thread = std::make_unique<OsThread>();
+  ASSERT_TRUE(thread->Start([&] {
+    thread->CallApplication([] { pthread_cancel(pthread_self()); });
+    pthread_testcancel();
+  }));
+  EXPECT_TRUE(thread->WaitForExit(10'000));
+  if (thread->IsRunning()) thread.release();  // its end would wait for ever
 }
 
 }  // namespace
