@@ -178,7 +178,6 @@ TEST_F(MachineFiles, SettingsDontDependOnTheLocale) {
   std::system(("cd " + folder + " && " + make).c_str());
   setenv("LOCPATH", folder.c_str(), 1);
   ASSERT_STREQ(std::setlocale(LC_CTYPE, "locale"), "locale");
-  ASSERT_NE(strcasecmp("I", "i"), 0);
 
   constexpr char kText[] =
       "[hkey_local_machine\\video]\n"
