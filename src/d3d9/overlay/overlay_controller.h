@@ -61,6 +61,7 @@ class OverlayController : public RootObject {
   void SetSourceColorKey(bool enable, u32 low, u32 high);
 
   OverlayStatus Show(VideoDevice*, u32 index);
+  bool IsShown() const { return isShown_; }
   OverlayStatus Disable(VideoDevice*);
   OverlayStatus UpdateSurface(VideoDevice*, u32 index);  // after writing it
   OverlayStatus SendUpdate(VideoDevice*, u32 index);

@@ -480,6 +480,7 @@ u32 PcomComposer::Present(VideoDevice* device, PcomPresentAnswer* answer) {
   };
   if (ring_.queued == 0) return finish(kPcomFailed);
 
+  if (!overlay->IsShown()) isOverlayShown_ = false;  // another composer of the device has closed it
   const bool hasMoved = !(surfaceRect_ == shownRect_);
   if (!isOverlayShown_) {
     overlay->SetDestinationColorKey(true, colorKey_, colorKey_);
