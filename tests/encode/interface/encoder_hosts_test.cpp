@@ -108,7 +108,8 @@ struct Application {
   u32 Submit() {
     u32 id = 0;
     if (isExternal) {
-      const u32 request[] = {At(&id), sizeof(id), 0, 0};
+      const u32 input[5] = {};
+      const u32 request[] = {At(&id), sizeof(id), 1, At(input)};
       EXPECT_EQ(Run(interface.submit, {At(request)}), kEncodeOk);
       return 0;
     }
@@ -169,7 +170,7 @@ TEST(EncoderHosts, SessionsRunOnBothApis) {
 
 // All engines work on one decode target, and on one picture for the encoder.
 TEST(EncoderHosts, TakePicturesWhileOthersAreDecoded) {
-  for (const Interface& interface : {kHevc, kH264, kOlderHevc, kThird}) {
+  for (const Interface& interface : {kHevc, kH264, kOlderHevc, kThird, kExternal}) {
     SCOPED_TRACE(interface.type);
     Application application(interface, false);
     auto& road = static_cast<EncoderRoad9&>(*application.road);
