@@ -218,6 +218,34 @@ TEST(EncoderHosts, CopiesOfPicturesAreOneSubmission) {
   }
 }
 
+// The firmware is told that their samples have the size that the stream's have.
+TEST(EncoderHosts, CopiesAreAsDeepAsTheStream) {
+  constexpr u32 kNv12 = 0x3231564E, kP010 = 0x30313050, kX8R8G8B8 = 22;
+  constexpr u32 kOfCopies = 1, kInputPicture = 0x0F;
+  for (const bool isDeep : {false, true}) {
+    for (const u32 format : {kNv12, kP010, kX8R8G8B8}) {
+      SCOPED_TRACE(testing::Message() << isDeep << ", " << format);
+      Application application(kHevc, false);
+      ASSERT_TRUE(application.Start(false));
+      ASSERT_EQ(application.SetState(0), kEncodeOk);
+      for (const auto& [property, value] : {std::pair{HevcProperty::SequenceModeCode, kOfCopies},
+                                            {HevcProperty::HighBitDepth, u32(isDeep)}}) {
+        ASSERT_EQ(application.Run(5, {property, u32(ValueType::Unsigned), value, 0, 0, 0}),
+                  kEncodeOk);
+      }
+      ASSERT_EQ(application.SetState(1), kEncodeOk);
+      Dx9Host& host = static_cast<EncoderRoad9&>(*application.road).GetHost();
+      application.road->pictures = {host.CreateResource(format, kRoadWidth, kRoadHeight, 0)};
+      application.Submit();
+      application.road->FinishWork();
+      const auto* const input = application.block->tasks.back().Find(kInputPicture);
+      ASSERT_NE(input, nullptr);
+      const u32 lumaBytes = input->payload[4] - input->payload[2];  // chroma follows
+      EXPECT_EQ(lumaBytes >= 2 * kRoadWidth * kRoadHeight, isDeep);
+    }
+  }
+}
+
 // Direct3D 9 has no synchronisation objects to wait for.
 TEST(EncoderHosts, ApplicationsHearOfAPictureWhenItsOutputIsThere) {
   for (const Interface& interface : {kHevc, kH264}) {
