@@ -42,7 +42,8 @@ class EncoderCopy {
   Result Copy(u32 width, u32 height, PlaneSetKind kind = kFrame) const;
 
  private:
-  Result ExtendEdges(const FloatRect& picture) const;
+  Result CopyField(const SurfacePlanes* field, const FloatRect& picture) const;
+  Result ExtendEdges(SurfaceBase* plane, const FloatRect& filled) const;
 
   VideoDevice* const device_;
   CommandWriter& writer_;

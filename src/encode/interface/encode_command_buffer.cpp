@@ -120,7 +120,7 @@ bool EncodeCommandBuffer::AppendPicturePacket(VideoResource* picture, Packet::Ty
   packet->chromaOffset = GetChromaOffset(picture);
   packet->lumaPitch = packet->chromaPitch = GetLumaPitch(picture);
   WriteAddress(picture, 0, &packet->luma);
-  return true;
+  return type != Packet::kReference || submission_.UseResource(picture, true);
 }
 
 bool EncodeCommandBuffer::AppendSizedPicturePacket(VideoResource* picture) {
@@ -132,7 +132,7 @@ bool EncodeCommandBuffer::AppendSizedPicturePacket(VideoResource* picture) {
   packet->width = picture->width;
   packet->height = picture->height;
   packet->lumaPitch = GetLumaPitch(picture);
-  return true;
+  return submission_.UseResource(picture, false);
 }
 
 bool EncodeCommandBuffer::BeginGroup(u32 fenceValue) {

@@ -214,7 +214,7 @@ Result ExternalEncoderBridge::BuildCommands(VideoResource* dataBuffer, u32 dataB
     if (planes == nullptr || planes->Count() < (isPicture ? 2 : 1)) return kResultNotHandled;
     if (use.offset >= planes->GetPlane(0)->GetSize()) return kResultNotHandled;
     if (!(isPicture ? AppendPicture(use) : AppendBuffer(use))) return kResultFailed;
-    if (use.isWritten && !submission_.UseResource(use.resource, false)) return kResultFailed;
+    if (!submission_.UseResource(use.resource, !use.isWritten)) return kResultFailed;
   }
   header[3] = submission_.GetSize() * sizeof(u32);
   return kResultOk;

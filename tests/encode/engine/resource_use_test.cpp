@@ -121,6 +121,37 @@ TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
   theirs->format = ResourceFormat::NV12;
 }
 
+// Fields of 22 rows have five of chroma, which six would belong to.
+TEST_F(ResourceUseTest, FieldsAreNotStretched) {
+  struct Blitter : SurfaceBlitter {
+    Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
+                              const FloatRect* toRect, const FloatRect* fromRect,
+                              const BlitParams&) override {
+      if (to != from) {
+        EXPECT_EQ(*toRect, *fromRect);
+      }
+      filled.push_back(*toRect);
+      return kResultOk;
+    }
+    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                       const FloatRect&, const BlitParams&) override {
+      return kResultFailed;
+    }
+    Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
+      return kResultFailed;
+    }
+    std::vector<FloatRect> filled;
+  };
+  auto owned = std::make_unique<Blitter>();
+  const Blitter& blitter = *owned;
+  device.surfaceBlitter = std::move(owned);
+  device.DestroyResource(theirs);
+  device.CreateDefaultResource(&theirs, 64, 22, ResourceFormat::NV12);
+  EXPECT_EQ(EncoderCopy(&device, own, theirs).Copy(64, 22, kBottomField), kResultOk);
+  EXPECT_EQ(blitter.filled, (std::vector<FloatRect>{
+                                {0, 0, 64, 11}, {0, 11, 64, 32}, {0, 0, 32, 5}, {0, 5, 32, 16}}));
+}
+
 TEST_F(ResourceUseTest, BlackIsBlackInEachFormat) {
   struct Blitter : SurfaceBlitter {
     Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,

@@ -137,10 +137,15 @@ TEST_F(EncodeCommandTest, APictureIsSevenPackets) {
   EXPECT_EQ(words[5 * kPacketWords + 4], output.GetPlane(1)->offset - output.GetPlane(0)->offset);
   EXPECT_EQ(words[5 * kPacketWords + 5], 1000u);
 
-  ASSERT_EQ(device.fences.size(), 2u);  // around the work that reads the input
-  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToRead);
-  EXPECT_EQ(device.fences[1].kind, FenceEvent::kRead);
-  EXPECT_LT(device.fences[0].submissionCount, device.fences[1].submissionCount);
+  using enum FenceEvent::Kind;
+  constexpr FenceEvent::Kind kFences[] = {kWaitToRead, kWaitToRead, kWaitToWrite,
+                                          kRead,       kRead,       kWritten};
+  ASSERT_EQ(device.fences.size(), std::size(kFences));
+  for (u32 i = 0; i < 6; ++i) {
+    EXPECT_EQ(device.fences[i].kind, kFences[i]);
+    EXPECT_EQ(device.fences[i].resource, pictures[i % 3]);
+  }
+  EXPECT_LT(device.fences[2].submissionCount, device.fences[3].submissionCount);
 }
 
 TEST_F(EncodeCommandTest, TellsWhichPicturesAreDone) {

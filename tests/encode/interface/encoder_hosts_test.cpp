@@ -108,7 +108,8 @@ struct Application {
   u32 Submit() {
     u32 id = 0;
     if (isExternal) {
-      const u32 request[] = {At(&id), sizeof(id), 0, 0};
+      const u32 input[5] = {};
+      const u32 request[] = {At(&id), sizeof(id), 1, At(input)};
       EXPECT_EQ(Run(interface.submit, {At(request)}), kEncodeOk);
       return 0;
     }
@@ -169,7 +170,7 @@ TEST(EncoderHosts, SessionsRunOnBothApis) {
 
 // All engines work on one decode target, and on one picture for the encoder.
 TEST(EncoderHosts, TakePicturesWhileOthersAreDecoded) {
-  for (const Interface& interface : {kHevc, kH264, kOlderHevc, kThird}) {
+  for (const Interface& interface : {kHevc, kH264, kOlderHevc, kThird, kExternal}) {
     SCOPED_TRACE(interface.type);
     Application application(interface, false);
     auto& road = static_cast<EncoderRoad9&>(*application.road);
@@ -213,6 +214,34 @@ TEST(EncoderHosts, CopiesOfPicturesAreOneSubmission) {
         EXPECT_EQ(host.cost.submissions - submissions, 2u);  // one is the encoder's
         EXPECT_EQ(host.cost.waitingLocks, locks);
       }
+    }
+  }
+}
+
+// The firmware is told that their samples have the size that the stream's have.
+TEST(EncoderHosts, CopiesAreAsDeepAsTheStream) {
+  constexpr u32 kNv12 = 0x3231564E, kP010 = 0x30313050, kX8R8G8B8 = 22;
+  constexpr u32 kOfCopies = 1, kInputPicture = 0x0F;
+  for (const bool isDeep : {false, true}) {
+    for (const u32 format : {kNv12, kP010, kX8R8G8B8}) {
+      SCOPED_TRACE(testing::Message() << isDeep << ", " << format);
+      Application application(kHevc, false);
+      ASSERT_TRUE(application.Start(false));
+      ASSERT_EQ(application.SetState(0), kEncodeOk);
+      for (const auto& [property, value] : {std::pair{HevcProperty::SequenceModeCode, kOfCopies},
+                                            {HevcProperty::HighBitDepth, u32(isDeep)}}) {
+        ASSERT_EQ(application.Run(5, {property, u32(ValueType::Unsigned), value, 0, 0, 0}),
+                  kEncodeOk);
+      }
+      ASSERT_EQ(application.SetState(1), kEncodeOk);
+      Dx9Host& host = static_cast<EncoderRoad9&>(*application.road).GetHost();
+      application.road->pictures = {host.CreateResource(format, kRoadWidth, kRoadHeight, 0)};
+      application.Submit();
+      application.road->FinishWork();
+      const auto* const input = application.block->tasks.back().Find(kInputPicture);
+      ASSERT_NE(input, nullptr);
+      const u32 lumaBytes = input->payload[4] - input->payload[2];  // chroma follows
+      EXPECT_EQ(lumaBytes >= 2 * kRoadWidth * kRoadHeight, isDeep);
     }
   }
 }

@@ -155,9 +155,11 @@ TEST_F(ExternalEncoderTest, ASubmissionNamesItsDataAndResources) {
     lowWords.push_back(patch.word);
   }
   EXPECT_EQ(lowWords, (std::vector<u32>{6, 12, 16, 25}));
-  ASSERT_EQ(device.fences.size(), 2u);  // the output's
-  EXPECT_EQ(device.fences[0].resource, resources[1]);
-  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToWrite);
+  ASSERT_EQ(device.fences.size(), 4u);
+  EXPECT_EQ(device.fences[0].resource, resources[0]);
+  EXPECT_EQ(device.fences[0].kind, FenceEvent::kWaitToRead);
+  EXPECT_EQ(device.fences[1].resource, resources[1]);
+  EXPECT_EQ(device.fences[1].kind, FenceEvent::kWaitToWrite);
 }
 
 TEST_F(ExternalEncoderTest, APlainBufferMayBeginAnywhere) {

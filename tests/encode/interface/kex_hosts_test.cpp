@@ -164,21 +164,26 @@ TEST(KexHosts, SessionsRunOnBothApis) {
   }
 }
 
-// All engines work on one decode target, and on one picture for the encoder.
+// All engines work on one decode target, and on the pictures for the encoder: it copies them, or
+// reads one and writes the other.
 TEST(KexHosts, TakePicturesWhileOthersAreDecoded) {
-  for (u32 variant = 0; variant < kGpuVariantCount; ++variant) {
-    if (GpuVariant(variant) == GpuVariant::k110c) continue;  // without an encoder
-    SCOPED_TRACE(variant);
-    KexApplication application(GpuVariant(variant), false);
+  for (u32 number = 0; number < 2 * kGpuVariantCount; ++number) {
+    const GpuVariant variant = GpuVariant(number / 2);
+    const bool isInPlace = number % 2 != 0;
+    if (variant == GpuVariant::k110c) continue;  // without an encoder
+    SCOPED_TRACE(testing::Message() << u32(variant) << (isInPlace ? ", in place" : ", copied"));
+    KexApplication application(variant, false);
     auto& road = static_cast<EncoderRoad9&>(*application.road);
     Dx9Player player(road.GetHost());
     ASSERT_TRUE(player.Open());
     ASSERT_EQ(application.Create(kFull), kEncodeOk);
+    if (isInPlace) road.pictures.push_back(road.AddPicture());
     for (u32 i = 0; i < 8; ++i) {
       ASSERT_TRUE(player.Play(u8(i)));
       if (i % 4 == 3) continue;
       ASSERT_TRUE(road.Scale(player.target, Dx9Player::kWidth, Dx9Player::kHeight));
-      ASSERT_EQ(application.Encode(), kEncodeOk);
+      ASSERT_EQ(isInPlace ? application.EncodeInPlace() : application.Encode(), kEncodeOk);
+      std::swap(road.pictures.front(), road.pictures.back());
     }
     for (u32 i = 0; i < 6; ++i) {
       road.FinishWork();

@@ -225,6 +225,10 @@ bool KexPackageWriter::WriteAddress(u32* highAndLow, VideoResource* buffer) {
   return buffer != nullptr && WriteAddress(highAndLow, buffer->GetPlaneSet(kFrame));
 }
 
+bool KexPackageWriter::WriteTargetAddress(u32* highAndLow, const SurfacePlanes* planes) {
+  return WriteAddress(highAndLow, planes) && submission_.UseResource(planes->owner, false);
+}
+
 bool KexPackageWriter::AddBuffer(u32 id, u32 slot, bool withValue) {
   const KexPackage& package = packages_[slot];
   if (package.buffer == nullptr) return true;
@@ -336,7 +340,7 @@ bool KexPackageWriter::WriteEncode() {
     u32* const words =
         AddPackage(kKexIdReconstructedPicture, sizeof(KexReconstructedPicture), measures);
     if (words == nullptr || reconstructed == nullptr ||
-        !WriteAddress(words, reconstructed->GetPlaneSet(field))) {
+        !WriteTargetAddress(words, reconstructed->GetPlaneSet(field))) {
       return false;
     }
   }
@@ -346,8 +350,9 @@ bool KexPackageWriter::WriteEncode() {
     u32* const words = AddPackage(kKexIdPictureCopy, sizeof(KexPictureCopy), measures);
     constexpr u32 kSecondWord = offsetof(KexPictureCopy, second) / sizeof(u32);
     if (words == nullptr || measures == nullptr ||
-        !WriteAddress(words, target->GetPlaneSet(field)) ||
-        (second != nullptr && !WriteAddress(words + kSecondWord, second))) {
+        !WriteTargetAddress(words, target->GetPlaneSet(field)) ||
+        (second != nullptr &&
+         !WriteTargetAddress(words + kSecondWord, second->GetPlaneSet(kFrame)))) {
       return false;
     }
   }

@@ -64,6 +64,8 @@ class KexPackageWriter : public RootObject {
   bool AddBuffer(u32 id, u32 slot, bool withValue = true);
   bool WriteAddress(u32* highAndLow, const SurfacePlanes* planes, u32 plane = 0);
   bool WriteAddress(u32* highAndLow, VideoResource* buffer);
+  // Of a picture that the encoder writes for the application.
+  bool WriteTargetAddress(u32* highAndLow, const SurfacePlanes* planes);
 
   bool WriteOperation(VideoDevice& device);
   bool WriteStart(VideoDevice& device);

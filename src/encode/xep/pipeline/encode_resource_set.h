@@ -19,11 +19,13 @@ class EncodeResourceSet : public EncodeStage {
   void Release(VideoDevice* device) override;
 
  private:
+  Result Copy(VideoDevice* device, VideoResource* to, VideoResource* from);
   Result WriteConfiguration(XepFirmwareInterface& packages) const;
 
   const TableParams params_;
   bool isConfigured_ = false;
   EncodeResourceList protectedPictures_, pictures_;
+  VideoResource* eightBitPictures_[2] = {};  // the second for protected content
 };
 
 }  // namespace roz

@@ -133,9 +133,13 @@ TEST_F(KexPackageWriterTest, PictureNamesItsBuffers) {
     EXPECT_EQ(packages[5].GetAddress(7), GetAddress(input->picture));
     EXPECT_EQ(packages[5].GetAddress(9), hasChroma ? GetAddress(input->picture, 1) : 0u);
 
-    // The host keeps the picture in place meanwhile.
-    ASSERT_FALSE(device.fences.empty());
-    EXPECT_EQ(device.fences.back().resource, input->picture);
+    // Others wait for it.
+    ASSERT_GE(device.fences.size(), 2u);
+    const auto* const ends = &device.fences.back() - 1;
+    EXPECT_EQ(ends[0].resource, input->picture);
+    EXPECT_EQ(ends[0].kind, FenceEvent::kRead);
+    EXPECT_EQ(ends[1].resource, reconstructed);
+    EXPECT_EQ(ends[1].kind, FenceEvent::kWritten);
 
     EXPECT_EQ(task.Reset(&device), kResultOk);
     EXPECT_EQ(input->picture, nullptr);  // is back in the pool
