@@ -459,7 +459,10 @@ void Dx11Host::FillContextCallbacks(HostCallbacks11& callbacks) {
                                                           .staysInPlace = staysInPlace});
     return 0;
   };
-  callbacks.setContextState = [](HostDevice11, const HostContextState11*) -> u32 { return 0; };
+  callbacks.setContextState = [](HostDevice11 device, const HostContextState11* state) -> u32 {
+    Get(device).isProtectedMode = state->flag != 0;
+    return 0;
+  };
   callbacks.setPendingEntries = [](HostDevice11, const HostPendingEntries11*) -> u32 { return 0; };
 
   callbacks.createSync = [](HostDevice11 hd, HostSyncCreate11* block) -> u32 {

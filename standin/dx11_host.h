@@ -101,6 +101,7 @@ class Dx11Host {
   u32 filteredCopyCount = 0;         // these only count
   bool keepsRecords = true;          // submissions and accesses
   bool locksAreBusy = false;         // to those that won't wait
+  bool isProtectedMode = false;      // of the last context that has changed it
   bool isMemoryReadable = true;      // by the CPU, as resources of the library are told
 
   ChangedCalls* changes = nullptr;  // of the application's values, where a test wants them

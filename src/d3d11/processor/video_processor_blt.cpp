@@ -414,10 +414,13 @@ void ProcessorBlt::Unconstrict() {
   }
 }
 
+// Only in its protected mode the GPU reaches protected pictures, also to write them.
 bool ProcessorBlt::CreateIntermediates() {
-  const bool isProtected = std::any_of(
-      inputs_, inputs_ + call_.streamCount,
-      [](const VideoResource* input) { return input != nullptr && input->protectedContent; });
+  const bool isProtected =
+      output_->protectedContent ||
+      std::any_of(inputs_, inputs_ + call_.streamCount, [](const VideoResource* input) {
+        return input != nullptr && input->protectedContent;
+      });
   if (isProtected) device_->GetWriter(kEngineMain)->context->SetProtectedMode(true);
   if (!intermediate_.isWanted) return true;
   const auto create = [&](WorkSurface& surface, VideoResource** out) {

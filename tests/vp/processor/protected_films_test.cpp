@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <set>
 #include <utility>
@@ -24,12 +23,13 @@ namespace {
 constexpr u32 kWidth = 640, kHeight = 480;
 
 // Follows protected pictures through programs into memory that isn't protected. What has fewer
-// values than blocks of 4 x 4 samples shows nothing, and the CPU reads only measures.
+// values than blocks of 4 x 4 samples shows nothing, and the CPU reads only measures. The GPU
+// reaches protected memory only in a mode of its own.
 class LeakWatch : public ProgramObserver {
  public:
-  explicit LeakWatch(VideoDevice& device) : device_(device) {}
+  explicit LeakWatch(const Dx11Host& host) : host_(host), device_(*host.device) {}
 
-  void Begin(VideoResource& resource) override { copies_.erase(&resource); }
+  void Begin(VideoResource& resource) override { films.erase(&resource); }
   void Read(SurfaceBase& surface, const u8*, u32, u32) override { Use(surface); }
   void ReadBeyond(SurfaceBase& surface, const f32*) override { Use(surface); }
   void BindTarget(SurfaceBase& surface, SurfaceFormat, bool) override { Use(surface); }
@@ -37,77 +37,102 @@ class LeakWatch : public ProgramObserver {
   void Finish(SurfaceBase& surface) override {
     isDone_ = true;
     const VideoResource* const to = surface.GetResource();
-    const bool showsFilm =
-        std::ranges::any_of(used_, [=](const auto& use) { return use.first != to && use.second; });
+    const std::pair<u32, u32> program = {device_.gpuProfiler->currentKernelId,
+                                         device_.shaderEngine->currentOperation};
+    const auto isProtected = [](const VideoResource* resource) {
+      return resource->protectedContent;
+    };
+    if (!host_.isProtectedMode && (isProtected(to) || std::ranges::any_of(used_, isProtected))) {
+      unreachable.insert(program);
+    }
     const bool isMeasure = surface.width * surface.height < kWidth * kHeight / 16 ||
                            to->memoryCategory == MemoryCategory::Agp;
-    if (!showsFilm || to->protectedContent || isMeasure) return;
-    copies_.insert(to);
-    leaks.insert({device_.gpuProfiler->currentKernelId, device_.shaderEngine->currentOperation});
+    if (isMeasure) return;
+    const bool showsFilm = std::ranges::any_of(
+        used_, [&](const VideoResource* from) { return from != to && films.contains(from); });
+    if (!showsFilm) return;
+    films.insert(to);
+    if (!to->protectedContent) leaks.insert(program);
   }
 
-  std::set<std::pair<u32, u32>> leaks;  // by kernel, or by shader operation
+  std::set<const VideoResource*> films;              // that are protected, and what shows them
+  std::set<std::pair<u32, u32>> leaks, unreachable;  // by kernel, or by shader operation
 
  private:
   void Use(SurfaceBase& surface) {
     if (std::exchange(isDone_, false)) used_.clear();
-    const VideoResource* const resource = surface.GetResource();
-    used_[resource] = resource->protectedContent || copies_.contains(resource);
+    used_.insert(surface.GetResource());
   }
 
+  const Dx11Host& host_;
   VideoDevice& device_;
-  std::map<const VideoResource*, bool> used_;  // by the program that is made ready
-  std::set<const VideoResource*> copies_;
+  std::set<const VideoResource*> used_;  // by the program that is made ready
   bool isDone_ = false;
 };
 
-// A protected film on a protected screen, perhaps with another one in a corner.
+constexpr u32 kPictures = 4;
+
+// A film, of whose pictures some may be protected, perhaps with another one in a corner. Open ones
+// are seen on screens of both kinds.
 class Film {
  public:
-  Film(Dx11Host& host, ObservedDevice& observed, bool isInterlaced)
-      : host_(host), isInterlaced_(isInterlaced) {
-    const ContentDescription11 content = {.frameFormat = isInterlaced,
-                                          .inputRate = {isInterlaced ? 30u : 60u, 1},
+  struct Kind {
+    bool isInterlaced = false, hasFramesBetween = false;
+    u32 protectedPictures = 0;  // a bit for each, in turns
+  };
+
+  Film(Dx11Host& host, ObservedDevice& observed, LeakWatch& watch, const Kind& kind)
+      : host_(host), kind_(kind) {
+    const ContentDescription11 content = {.frameFormat = kind.isInterlaced,
+                                          .inputRate = {kind.isInterlaced ? 30u : 60u, 1},
                                           .inputWidth = kWidth,
                                           .inputHeight = kHeight,
                                           .outputRate = {60, 1},
                                           .outputWidth = kWidth,
                                           .outputHeight = kHeight};
-    const ProcessorCreate11 create = {&enumerator_, 0};
+    const ProcessorCreate11 create = {&enumerator_, kind.hasFramesBetween};
     EXPECT_EQ(host.CallVideo(15, &content, &enumerator_), 0);
     EXPECT_EQ(host.CallVideo(23, &create, &processor_, 0u), 0);
-    for (Dx11Resource*& picture : pictures_) {
-      const bool isScreen = &picture == pictures_;
-      picture = host.CreateResource(isScreen ? kDxgiBgra8 : kDxgiNv12, kWidth, kHeight,
-                                    {.bind = kBindProtected11});
+    const auto add = [&](u32 format, bool isProtected) {
+      Dx11Resource* const picture = host.CreateResource(
+          format, kWidth, kHeight, {.bind = isProtected ? u32(kBindProtected11) : 0});
       observed.Observe(*picture);
-      const OutputViewCreate11 output = {.resource = picture, .enumerator = &enumerator_};
-      const InputViewCreate11 input = {.resource = picture, .enumerator = &enumerator_};
-      HostObject11* const view = &views_[&picture - pictures_];
-      EXPECT_EQ(
-          isScreen ? host.CallVideo(55, &output, view, 0u) : host.CallVideo(52, &input, view, 0u),
-          0);
+      resources_.push_back(picture);
+      return picture;
+    };
+    for (u32 i = 0; i < std::size(screens_); ++i) {
+      const OutputViewCreate11 view = {.resource = add(kDxgiBgra8, i != 0),
+                                       .enumerator = &enumerator_};
+      EXPECT_EQ(host.CallVideo(55, &view, &screens_[i], 0u), 0);
+    }
+    for (u32 i = 0; i < kPictures; ++i) {
+      const InputViewCreate11 view = {.resource = add(kDxgiNv12, IsProtected(i)),
+                                      .enumerator = &enumerator_};
+      EXPECT_EQ(host.CallVideo(52, &view, &pictures_[i], 0u), 0);
+      if (IsProtected(i)) watch.films.insert(resources_.back());
     }
     const HostRect11 corner = {32, 32, 352, 272};
     host.CallVideo(37, &processor_, 1u, 1u, &corner);
-    host.CallVideo(33, &processor_, 0u, u32(isInterlaced));
+    host.CallVideo(33, &processor_, 0u, u32(kind.isInterlaced));
   }
   ~Film() {
-    host_.CallVideo(56, &views_[0]);
-    for (u32 i = 1; i < std::size(views_); ++i) host_.CallVideo(53, &views_[i]);
+    for (HostObject11& screen : screens_) host_.CallVideo(56, &screen);
+    for (HostObject11& picture : pictures_) host_.CallVideo(53, &picture);
     host_.CallVideo(24, &processor_);
     host_.CallVideo(16, &enumerator_);
-    for (Dx11Resource* const picture : pictures_) host_.DestroyResource(picture);
+    for (Dx11Resource* const resource : resources_) host_.DestroyResource(resource);
   }
 
   void Play(u32 streamCount) {
-    for (u32 refresh = 0; refresh < 6; ++refresh) {
-      const u32 refreshes = isInterlaced_ ? 2 : 1, frame = refresh / refreshes;
-      const auto get = [&](u32 number) { return &views_[1 + number % 4]; };
+    const u32 refreshCount = kind_.hasFramesBetween ? 20 : 8;
+    for (u32 refresh = 0; refresh < refreshCount; ++refresh) {
+      const u32 refreshes = kind_.isInterlaced ? 2 : 1;
+      const u32 frame = kind_.hasFramesBetween ? refresh * 2 / 5 : refresh / refreshes;
+      const auto get = [&](u32 number) { return &pictures_[number % kPictures]; };
       HostObject11 *const past[] = {get(frame + 3), get(frame + 2)}, *const next[] = {
                                                                          get(frame + 1)};
       const BltStream11 stream = {.isEnabled = 1,
-                                  .outputIndex = refresh % refreshes,
+                                  .outputIndex = refresh % (kind_.hasFramesBetween ? 5 : refreshes),
                                   .inputFrame = frame,
                                   .pastCount = std::size(past),
                                   .futureCount = std::size(next),
@@ -115,15 +140,21 @@ class Film {
                                   .input = get(frame),
                                   .future = next};
       const BltStream11 streams[] = {stream, {.isEnabled = 1, .input = get(0)}};
-      EXPECT_EQ(host_.CallVideo(47, &processor_, &views_[0], 0u, streamCount, streams), 0);
+      const bool isProtected = IsProtected(frame) || (streamCount == 2 && IsProtected(0));
+      HostObject11* const screen = &screens_[isProtected || refresh % 2 != 0];
+      EXPECT_EQ(host_.CallVideo(47, &processor_, screen, 0u, streamCount, streams), 0);
     }
   }
 
  private:
+  bool IsProtected(u32 frame) const {
+    return (kind_.protectedPictures >> frame % kPictures & 1) != 0;
+  }
+
   Dx11Host& host_;
-  const bool isInterlaced_;
-  HostObject11 enumerator_, processor_, views_[5];
-  Dx11Resource* pictures_[5] = {};
+  const Kind kind_;
+  HostObject11 enumerator_, processor_, screens_[2], pictures_[kPictures];
+  std::vector<Dx11Resource*> resources_;
 };
 
 TEST(ProtectedFilms, AreSeenNowhereInOpenMemory) {
@@ -132,7 +163,7 @@ TEST(ProtectedFilms, AreSeenNowhereInOpenMemory) {
     Dx11Host host(RozDxxCreateDevice, variant);
     host.keepsRecords = false;
     ASSERT_TRUE(host.CreateDevice());
-    std::optional<LeakWatch> watch(*host.device);
+    std::optional<LeakWatch> watch(host);
     std::optional<ObservedDevice> observed;
     observed.emplace(*host.device, *watch);
     for (u32 i = 1; i < u32(FeatureId::Count); ++i) {
@@ -142,14 +173,20 @@ TEST(ProtectedFilms, AreSeenNowhereInOpenMemory) {
       for (u32 mode = 1; mode <= (isDeinterlacing ? 0x100 : 4); mode *= 2) {
         SCOPED_TRACE(testing::Message() << u32(variant) << ": feature " << i << ", " << mode);
         observed->features.Grant(feature, mode);
-        {
-          Film film(host, *observed, isDeinterlacing);
+        for (const u32 protectedPictures : {0xF, 0x3}) {
+          Film film(host, *observed, *watch,
+                    {.isInterlaced = isDeinterlacing,
+                     .hasFramesBetween = feature == FeatureId::FrameRateConv,
+                     .protectedPictures = protectedPictures});
           film.Play(1);
-          film.Play(2);
+          if (protectedPictures == 0xF) film.Play(2);
         }
         observed->features.Grant(feature, 0);
         for (const auto& [kernel, operation] : std::exchange(watch->leaks, {})) {
-          ADD_FAILURE() << "kernel " << kernel << ", operation " << operation;
+          ADD_FAILURE() << "leak: kernel " << kernel << ", operation " << operation;
+        }
+        for (const auto& [kernel, operation] : std::exchange(watch->unreachable, {})) {
+          ADD_FAILURE() << "open mode: kernel " << kernel << ", operation " << operation;
         }
       }
     }

@@ -41,7 +41,9 @@ void FrcV1::ReleaseResources(VideoDevice* device) {
 }
 
 Result FrcV1::Prepare(VideoDevice* device, const VideoResource& picture) {
-  if (picture.width != width_ || picture.height != height_) {
+  const VideoResource* const last = staticHistory_.Get();
+  if (picture.width != width_ || picture.height != height_ ||
+      (last != nullptr && last->protectedContent != picture.protectedContent)) {
     Reset();
     staticHistory_.Release();
     staticMask_.Release();
@@ -49,12 +51,15 @@ Result FrcV1::Prepare(VideoDevice* device, const VideoResource& picture) {
     height_ = picture.height;
   }
   constexpr ResourceCreateDesc kLocal = {.heapType = kHeapPreferLocal};
+  const ResourceCreateDesc map = {// in which the picture's outlines can be seen
+                                  .flags = picture.protectedContent ? kCreateProtected
+                                                                    : kCreateHeapGiven};
   struct Row {
     WorkSurface* surface;
     u32 width, height;
     ResourceCreateDesc desc;
-  } const rows[] = {{&staticHistory_, width_ >> 1, height_ >> 1},
-                    {&staticMask_, width_ >> 1, height_ >> 1},
+  } const rows[] = {{&staticHistory_, width_ >> 1, height_ >> 1, map},
+                    {&staticMask_, width_ >> 1, height_ >> 1, map},
                     {&statistics_, 1024, 1, kLocal},
                     {&fallbackOutput_, 1024, 1, kLocal},
                     {&accumulator_, 256, 1, kLocal},
