@@ -51,8 +51,8 @@ Result FrcV1::Prepare(VideoDevice* device, const VideoResource& picture) {
     height_ = picture.height;
   }
   constexpr ResourceCreateDesc kLocal = {.heapType = kHeapPreferLocal};
-  const ResourceCreateDesc map = {// in which the picture's outlines can be seen
-                                  .flags = picture.protectedContent ? kCreateProtected
+  // Of those that show the picture's outlines
+  const ResourceCreateDesc map = {.flags = picture.protectedContent ? kCreateProtected
                                                                     : kCreateHeapGiven};
   struct Row {
     WorkSurface* surface;

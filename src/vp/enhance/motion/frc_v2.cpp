@@ -69,8 +69,8 @@ Result FrcV2::Prepare(VideoDevice* device, const VideoResource& picture) {
     sizedLevel_ = analysisLevel_;
   }
   const u32 width = width_ >> analysisLevel_, height = height_ >> analysisLevel_;
-  const ResourceCreateDesc map = {// in which the picture's outlines can be seen
-                                  .flags = picture.protectedContent ? kCreateProtected
+  // Of those that show the picture's outlines
+  const ResourceCreateDesc map = {.flags = picture.protectedContent ? kCreateProtected
                                                                     : kCreateHeapGiven};
   struct Row {
     WorkSurface* surface;
