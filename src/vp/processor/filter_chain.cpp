@@ -69,18 +69,17 @@ struct VideoProcessor::Chain {
       : frame(newFrame),
         source(picture.surface),
         shown(picture.rect),
+        around(AddNeighbours(shown, GetWhole(*source))),
         luma(picture.surface),
         chroma(picture.surface) {}
 
-  // What filters write to a surface: the later ones, and whatever scales or converts the picture
-  // afterwards, also look at what lies beside it.
-  FloatRect GetRect(const VideoResource& to) const {
-    return Intersect(AddNeighbours(shown, GetWhole(*source)), GetWhole(to));
-  }
+  // What filters write to a surface.
+  FloatRect GetRect(const VideoResource& to) const { return Intersect(around, GetWhole(to)); }
 
   Frame& frame;
   VideoResource* const source;
   const FloatRect shown;         // of the picture in each of the surfaces
+  FloatRect around;              // with what later steps look at beside it
   VideoResource *luma, *chroma;  // where they are now
 
   bool isHistoryOn = false, isNewFrame = true;
@@ -105,6 +104,10 @@ Result VideoProcessor::RunFilterChain(Frame& frame, const Picture& to, Picture* 
   if (!areNv12 && to.surface->format != source.format) return kResultFailed;
 
   Chain chain(frame, *picture);
+  // The post-filter's last element may reach far beyond a picture that shrinks.
+  const FloatRect& seen = frame.main->destination;
+  const bool shrinks = seen.right - seen.left < chain.shown.right - chain.shown.left;
+  if (sharpensEnlarged_ && shrinks) chain.around = GetWhole(source);
   Result result = PushHistory(chain);
   const bool isInPlace = IsWrittenInPlace(chain, to);
   const bool needsCopy = decision_.HasAny() && !isInPlace;

@@ -34,6 +34,7 @@ bool VideoProcessor::DecideEnhancement(Frame& frame) {
   const VideoResource& picture = *frame.main->surface;
   const bool isSuspended = FindInPtrList(device->processorMarks.get(), registration_.get()) == 1;
 
+  decision_ = DecideFilterChain(device, frame.request, AllowsStaticGamma(device), isSuspended);
   sharpensEnlarged_ = false;
   if (picture.IsNv12Family() && !HasFrameRecord(picture)) {
     const CapManager* const manager = device->GetCapManager();
@@ -45,7 +46,6 @@ bool VideoProcessor::DecideEnhancement(Frame& frame) {
     sharpensEnlarged_ = Tune(*device, ROZ_TWEAK("SharpenEnlarged"), isGranted) && fitsDetail &&
                         !isSuspended && HasEnhancePrograms(*device, EnhanceStage::MultiScaleDetail);
   }
-  decision_ = DecideFilterChain(device, frame.request, AllowsStaticGamma(device), isSuspended);
   if (denoise_ != nullptr) denoise_->UpdateEnable(device);
   return decision_.HasAny() || sharpensEnlarged_;
 }

@@ -161,7 +161,8 @@ constexpr Place kPlaces[] = {
     {"enlarged", 320, 240, {0, 0, 320, 240}, 640, 480, {0, 0, 640, 480}},
     {"enlarged between bars", 320, 240, {6, 20, 314, 220}, 640, 480, {12, 40, 628, 440}},
     {"cropped and enlarged", 320, 240, {40, 30, 280, 210}, 362, 271, {0, 0, 362, 271}},
-    {"cropped and reduced", 320, 240, {34, 33, 280, 210}, 123, 118, {0, 0, 123, 118}}};
+    {"cropped and reduced", 320, 240, {34, 33, 280, 210}, 123, 118, {0, 0, 123, 118}},
+    {"cropped to a thumbnail", 640, 480, {100, 64, 440, 360}, 41, 37, {0, 0, 41, 37}}};
 
 struct Enhancement {
   const char* name;

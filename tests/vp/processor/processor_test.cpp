@@ -311,6 +311,23 @@ TEST_F(Processor, ScalesSubstreams) {
   EXPECT_TRUE(log.ends_with("~t")) << log;
 }
 
+// The first picture is no exception.
+TEST_F(Processor, SharpensAllEnlargedPicturesOfAFilmOrNone) {
+  constexpr u32 kWhenEnlarged = 8;
+  for (const f32 width : {62, 60}) {
+    features.Grant(FeatureId::DetailEnhancement, 0);
+    Blt(NV12, XRGB8888, {0, 0, 64, 32});
+    features.Grant(FeatureId::DetailEnhancement, kWhenEnlarged);
+    sample.source = {0, 0, width, 32};
+    const auto countPrograms = [&] {
+      EXPECT_EQ(processor.Blt(&scene.device, request), kResultOk);
+      return std::ranges::count(scene.TakeLog(), '~');
+    };
+    const auto first = countPrograms();
+    EXPECT_EQ(countPrograms(), first) << "from a width of " << width;
+  }
+}
+
 TEST_F(Processor, CorrectsChromaAfterColors) {
   features.Grant(FeatureId::ColorVibrance, 1);
   features.choices->correctsChroma = true;
