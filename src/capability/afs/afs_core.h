@@ -65,7 +65,6 @@ class AFSCore : public CapCore {
   DecisionModel model_{0, 0};
   DecisionInputs inputs_;
   i32 lastAvailableLevel_ = kNoLevel, lastPcomLevel_ = kNoLevel;
-  bool isQualityOffByUser_ = false;
 
   // What pictures need. It falls at once, unless it rises again soon: then several videos play and
   // describe themselves in turns, and it serves the one that needs more until that has ended.

@@ -62,7 +62,7 @@ Result AFSCore::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
   Store(snapshot_.formatCode, source != nullptr ? u32(source->format) : 0, ROZ_TWEAK(" format"));
   changed |= Store(snapshot_.internetVideoMode, marks.isInternetVideo ? info.destinationKind : 0,
                    ROZ_TWEAK(" internet video"));
-  if (marks.isShared) changed |= Store(isQualityOff_, true, ROZ_TWEAK(" quality off"));
+  changed |= StoreQuality(device, marks.isShared);
   changed |= StoreFrameRate(device);
   const bool isProtected =
       snapshot_.internetVideoMode == 0 && (device->IsReservedStateOn() || marks.isProtected ||
@@ -145,14 +145,10 @@ Result AFSCore::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   changed |= Store(snapshot_.interlaced, info.interlaced[main], ROZ_TWEAK(" interlaced"));
   snapshot_.deinterlaceBit = info.deinterlaceBit[main];
 
-  const bool isOffByUser = !provider.GetUserChoices().videoQualityOnDx11;
-  changed |= isOffByUser != isQualityOffByUser_;
-  isQualityOffByUser_ = isOffByUser;
-  changed |= Store(isQualityOff_, info.hasSharedPicture != 0, ROZ_TWEAK(" quality"));
-  if (info.hasInternetVideo != 0) {
-    changed |=
-        Store(snapshot_.internetVideoMode, info.destinationKind, ROZ_TWEAK(" internet video"));
-  }
+  changed |= StoreQuality(device, info.hasSharedPicture != 0);
+  changed |=
+      Store(snapshot_.internetVideoMode, info.hasInternetVideo != 0 ? info.destinationKind : 0,
+            ROZ_TWEAK(" internet video"));
   changed |= Store(snapshot_.sourceWidth, GetRectWidth(info.sourceRect[main]), ROZ_TWEAK(" width"));
   changed |=
       Store(snapshot_.sourceHeight, GetRectHeight(info.sourceRect[main]), ROZ_TWEAK(" height"));

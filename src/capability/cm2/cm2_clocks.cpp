@@ -121,11 +121,10 @@ bool CM2Core::HasClockFloor(VideoDevice* device) const {
          policy_->UsesClockFloor(GetProvider(device));
 }
 
-// Clocks rise at once, and fall when none of the last requests wanted more.
+// Clocks rise at once, and fall when none of the last requests wanted more. Small pictures need
+// none.
 Result CM2Core::RequestClocks(VideoDevice* device, u32 engineMHz, u32 memoryMHz) {
   constexpr u32 kSmallPicture = 105'648;  // pixels
-  if (u64(snapshot_.sourceWidth) * snapshot_.sourceHeight <= kSmallPicture) return kResultOk;
-
   const PlatformInfoProvider& provider = GetProvider(device);
   if (!IsChipCapabilitySupported(provider.GetAsicId(), provider.GetAsicRevision(),
                                  provider.GetDeviceId(),
@@ -136,6 +135,9 @@ Result CM2Core::RequestClocks(VideoDevice* device, u32 engineMHz, u32 memoryMHz)
   const u32 forcedMemory = GetSetting(kSetting_Cm_ForceClockMemory);
   if (i32(forcedEngine) >= 0) engineMHz = forcedEngine;
   if (i32(forcedMemory) >= 0) memoryMHz = forcedMemory;
+  if (u64(snapshot_.sourceWidth) * snapshot_.sourceHeight <= kSmallPicture) {
+    engineMHz = memoryMHz = 0;
+  }
 
   history_.engineMHz[history_.next] = engineMHz;
   history_.memoryMHz[history_.next] = memoryMHz;

@@ -104,7 +104,6 @@ class CM2Core : public CapCore {
   ModeSet baseline_;  // written before anybody may ask
   ModeSet otherSupported_, otherAvailable_, streamModes_;
 
-  bool isQualityAllowed_ = true;
   bool hasStreamInfo_ = false;
   u32 updateCount_ = 0;
   std::atomic<u32> holisticAdaptOptions_ = 0;

@@ -74,8 +74,7 @@ Result CM2Core::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
   changed |= Store(snapshot_.exclusiveMode, GetProvider(device).IsInExclusiveMode(),
                    ROZ_TWEAK(" exclusive mode"));
   changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
-  isQualityOff_ = marks.isShared;
-  changed |= Store(isQualityAllowed_, IsVideoQualityAllowed(device), ROZ_TWEAK(" quality"));
+  changed |= StoreQuality(device, marks.isShared);
   ChangeDecisions([](Decisions& decisions) {
     decisions.streamCount = 1;
     decisions.mainStream = 0;
@@ -141,9 +140,8 @@ Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   const u32 main = info.decodedCount > 0 ? info.largestDecodedIndex : info.largestOtherIndex;
   const FloatRect& source = info.sourceRect[main];
 
-  isQualityOff_ = info.hasSharedPicture != 0;
   bool changed = StoreStreams(info, main);
-  changed |= Store(isQualityAllowed_, IsVideoQualityAllowed(device), ROZ_TWEAK(" quality"));
+  changed |= StoreQuality(device, info.hasSharedPicture != 0);
   changed |= Store(snapshot_.sourceWidth, GetRectWidth(source), ROZ_TWEAK(" width"));
   changed |= Store(snapshot_.sourceHeight, GetRectHeight(source), ROZ_TWEAK(" height"));
   changed |= Store(snapshot_.formatCode, info.streamFormat[main], ROZ_TWEAK(" format"));
@@ -157,10 +155,9 @@ Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
   changed |= Store(snapshot_.protectedPlayback, device->shell->worker->GetPowerFlag(),
                    ROZ_TWEAK(" protection"));
-  if (info.hasInternetVideo != 0) {
-    changed |=
-        Store(snapshot_.internetVideoMode, info.destinationKind, ROZ_TWEAK(" internet video"));
-  }
+  changed |=
+      Store(snapshot_.internetVideoMode, info.hasInternetVideo != 0 ? info.destinationKind : 0,
+            ROZ_TWEAK(" internet video"));
   changed |=
       StoreLargeFrameRate(device, f64(source.right - source.left) * (source.bottom - source.top));
   // Decoders, too, describe their streams, and have more features.

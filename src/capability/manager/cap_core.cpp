@@ -201,6 +201,11 @@ void CapCore::SetDemoModeOverride(u32 side) {
   });
 }
 
+bool CapCore::StoreQuality(VideoDevice* device, bool isOff) {
+  isQualityOff_ = isOff;
+  return Store(isQualityAllowed_, IsVideoQualityAllowed(device), ROZ_TWEAK(" quality"));
+}
+
 bool CapCore::StoreFrameRate(VideoDevice* device) {
   const DecodeTimingStats* const stats = device->decodeTimingStats.get();
   const u32 rate = stats != nullptr ? GetStreamFrameRateEstimate(*stats, device) : 0;

@@ -161,6 +161,7 @@ class CapCore : public RootObject {
   void ReportReason(VideoDevice* device, bool force) { SendStateReport(device, reason_, force); }
   static bool ForcesReports(const VideoDevice*);
   bool StoreStreams(const StreamInfoDX11&, u32 main);  // whether they are others than before
+  bool StoreQuality(VideoDevice*, bool isOff);         // by a mark; whether more or less is allowed
   bool StoreFrameRate(VideoDevice*);  // the estimate for the stream; whether it has changed
 
   enum StreamInfoSource : u32 { kNoStreamInfo = 0, kStreamInfoDX9 = 1, kStreamInfoDX11 = 2 };
@@ -172,6 +173,7 @@ class CapCore : public RootObject {
   u32 streamInfoSource_ = kNoStreamInfo;
   bool isForced_ = false;      // see RequestReevaluation
   bool isQualityOff_ = false;  // by a mark of the stream
+  bool isQualityAllowed_ = true;
   std::atomic<u32> engineRequestMHz_ = 0, memoryRequestMHz_ = 0;
   std::atomic<bool> isDx11Active_ = false;
 
