@@ -41,6 +41,17 @@ struct ProtectedContext : FakeDeviceContext {
   bool isProtected = false;
 };
 
+// What a test doesn't expect fails.
+struct RefusingBlitter : SurfaceBlitter {
+  Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                     const FloatRect&, const BlitParams&) override {
+    return kResultFailed;
+  }
+  Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
+    return kResultFailed;
+  }
+};
+
 struct ResourceUseTest : testing::Test {
   ResourceUseTest() {
     auto owned = std::make_unique<ProtectedContext>(device, kEngineMain);
@@ -90,18 +101,11 @@ TEST_F(ResourceUseTest, ACopyWaitsForOthersAndTheyForIt) {
 
 // Padding makes it larger than pictures of standard definition are.
 TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
-  struct Blitter : SurfaceBlitter {
+  struct Blitter : RefusingBlitter {
     Result BltWithFormats(VideoDevice*, VideoResource*, VideoResource*, const FloatRect*,
                           const FloatRect*, const BlitParams& params) override {
       matrixId = params.matrix != nullptr ? i32(params.matrix->matrixId) : -1;
       return kResultOk;
-    }
-    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
-                       const FloatRect&, const BlitParams&) override {
-      return kResultFailed;
-    }
-    Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
-      return kResultFailed;
     }
     i32 matrixId = 0;
   };
@@ -123,7 +127,7 @@ TEST_F(ResourceUseTest, RgbBecomesTheYuvOfThePicturesOwnSize) {
 
 // Fields of 22 rows have five of chroma, which six would belong to.
 TEST_F(ResourceUseTest, FieldsAreNotStretched) {
-  struct Blitter : SurfaceBlitter {
+  struct Blitter : RefusingBlitter {
     Result ConvertSurfaceRect(VideoDevice*, SurfaceBase* to, SurfaceBase* from,
                               const FloatRect* toRect, const FloatRect* fromRect,
                               const BlitParams&) override {
@@ -132,13 +136,6 @@ TEST_F(ResourceUseTest, FieldsAreNotStretched) {
       }
       filled.push_back(*toRect);
       return kResultOk;
-    }
-    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
-                       const FloatRect&, const BlitParams&) override {
-      return kResultFailed;
-    }
-    Result ColorFillImpl(VideoDevice*, VideoResource*, u32, const FloatRect&) override {
-      return kResultFailed;
     }
     std::vector<FloatRect> filled;
   };
@@ -153,11 +150,7 @@ TEST_F(ResourceUseTest, FieldsAreNotStretched) {
 }
 
 TEST_F(ResourceUseTest, BlackIsBlackInEachFormat) {
-  struct Blitter : SurfaceBlitter {
-    Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
-                       const FloatRect&, const BlitParams&) override {
-      return kResultFailed;
-    }
+  struct Blitter : RefusingBlitter {
     Result ColorFillImpl(VideoDevice*, VideoResource*, u32 value, const FloatRect&) override {
       color = value;
       return kResultOk;
