@@ -22,6 +22,7 @@ install_packages() {
     echo "Packages are missing that only the administrator can install:" $missing >&2
     exit 1
   fi
+  echo "Installing:" $missing
   $as_root dpkg --add-architecture i386
   $as_root apt-get update -qq
   $as_root env DEBIAN_FRONTEND=noninteractive \
