@@ -275,7 +275,7 @@ TEST_F(PlayingMachine, FieldsOfFurtherStreamsAreDeinterlaced) {
     SCOPED_TRACE(u32(variant));
     Start(variant);
     CapCore& core = *host->shell->capManager->GetCore();
-    StreamInfoDX11 info = {.enabledCount = 2, .otherCount = 2, .streamCount = 2};
+    StreamInfoDX11 info = {.enabledCount = 2, .streamCount = 2};
     for (u32 i = 0; i < 2; ++i) {
       info.enabled[i] = 1;
       info.sourceRect[i] = FloatRect::FromSize(1280, 720);

@@ -45,7 +45,7 @@ std::vector<u32> GetDecisions(const VideoDevice& device) {
 
 // --- Direct3D 11
 
-enum Source { kPlain, kDecodedByGpu, kColorsByOlderCall };
+enum Source { kPlain, kDecodedByGpu, kColorsByOlderCall, kUnderSubtitles };
 
 std::vector<u32> PlayFilm(GpuVariant variant, Source source) {
   constexpr u32 kNv12 = 103, kBgra8 = 87, kSdOfStudioRange = 0x10;
@@ -84,7 +84,8 @@ std::vector<u32> PlayFilm(GpuVariant variant, Source source) {
   const HostRect11 withBars = {0, 140, 1920, 940};
   host.CallVideo(37, &processor, 0u, 1u, &withBars);
   if (source == kColorsByOlderCall) host.CallVideo(34, &processor, 0u, kSdOfStudioRange);
-  EXPECT_EQ(host.CallVideo(47, &processor, &output, 0u, 1u, streams), 0);
+  const u32 streamCount = source == kUnderSubtitles ? 2 : 1;
+  EXPECT_EQ(host.CallVideo(47, &processor, &output, 0u, streamCount, streams), 0);
 
   const u32 film = host.device->GetCapManager()->GetCore()->GetMainStreamIndex();
   EXPECT_EQ(film, 0u);
@@ -104,7 +105,7 @@ TEST(FilmFeatures, AreTheSameForFilmsOfEverySource) {
        {GpuVariant::k120a, GpuVariant::k130c, GpuVariant::k141a, GpuVariant::k141b}) {
     const std::vector<u32> plain = PlayFilm(variant, kPlain);
     EXPECT_NE(plain[0], 0u);
-    for (const Source source : {kDecodedByGpu, kColorsByOlderCall}) {
+    for (const Source source : {kDecodedByGpu, kColorsByOlderCall, kUnderSubtitles}) {
       EXPECT_EQ(PlayFilm(variant, source), plain) << "GPU " << u32(variant) << ", " << source;
     }
   }

@@ -137,7 +137,7 @@ Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   ++updateCount_;
   if (device == nullptr) return kResultOk;
   StartReason(ROZ_TWEAK("streams11"));
-  const u32 main = info.decodedCount > 0 ? info.largestDecodedIndex : info.largestOtherIndex;
+  const u32 main = info.mainStream;
   const FloatRect& source = info.sourceRect[main];
 
   bool changed = StoreStreams(info, main);
