@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <vector>
 
 #include "capability/manager/cap_core.h"
@@ -11,8 +12,13 @@
 #include "core/os/power_services.h"
 #include "d3d11/device/device_creation.h"
 #include "d3d11/resource/dx11_resource.h"
+#include "d3d9/device/host_boundary.h"
+#include "d3d9/resource/d3d_format.h"
+#include "frontend/video_guids.h"
 #include "standin/dx11_player.h"
+#include "standin/dx9_host.h"
 #include "standin/machine.h"
+#include "vp/compose/protocol.h"
 
 // What the user chose is done to a film wherever it comes from, and whatever comes with it.
 namespace roz {
@@ -107,6 +113,83 @@ TEST(FilmFeatures, AreTheSameForFilmsOfEverySource) {
     EXPECT_NE(plain[0], 0u);
     for (const Source source : {kDecodedByGpu, kColorsByOlderCall, kUnderSubtitles}) {
       EXPECT_EQ(PlayFilm(variant, source), plain) << "GPU " << u32(variant) << ", " << source;
+    }
+  }
+}
+
+// --- The composer of Direct3D 9
+
+class ComposingPlayer {
+ public:
+  explicit ComposingPlayer(GpuVariant variant) : host_(mmdllInitUMDFuncs, variant) {
+    EXPECT_TRUE(host_.CreateDevice());
+    TellEvents(host_.device);
+    D3DDDIARG_CREATEVIDEOPROCESSDEVICE create = {
+        .guid = &kCompositionGuid,
+        .video = {0, 0, 2, MakeFourCc("NV12"), {30, 1}, {30, 1}},
+        .targetFormat = kD3dX8R8G8B8};
+    EXPECT_EQ(host_.Call(76, &create), 0);
+    processor_ = create.processor;
+    const struct {
+      PcomOpenRequest request = {.flags = kPcomOpenCallerOutput};
+      PcomOpenAnswer answer;
+    } opening;
+    Ask(1, opening, 0);
+  }
+  ~ComposingPlayer() {
+    host_.Call(77, processor_);
+    host_.DestroyDevice();
+  }
+
+  std::vector<u32> Play(i32 width, i32 height) {
+    const u32 film = host_.CreateResource(MakeFourCc("NV12"), u32(width), u32(height), 0);
+    const u32 screen = host_.CreateResource(kD3dX8R8G8B8, 1920, 1080, kResourceProcessorTarget);
+    PcomStreamSet streams;
+    streams.count = 1;
+    streams.entries[0][0].surface = 1;
+    streams.entries[0][0].source = {0, 0, width, height};
+    streams.entries[0][0].destination = {0, 0, 1920, 1080};
+    Ask(2, PcomOutputRequest{.rect = {0, 0, 1920, 1080}, .hasTarget = 1}, screen);
+    Ask(3, streams, film);
+    Ask(4, PcomRenderRequest(), 0);
+    return GetDecisions(*host_.device);
+  }
+
+ private:
+  template <typename Block>
+  void Ask(u32 command, const Block& block, u32 picture) {
+    words_[1] = command;
+    std::memcpy(&words_[4], &block, sizeof(block));
+    const DxvaVideoSample sample = {.hostResource = picture};
+    const D3DDDIARG_VIDEOPROCESSBLT blt = {.processor = processor_,
+                                           .streamingFlags = command,
+                                           .filters = {i32(reinterpret_cast<u32>(words_.data()))},
+                                           .samples = &sample,
+                                           .sampleCount = picture != 0};
+    EXPECT_EQ(host_.Call(81, &blt), 0);
+    EXPECT_EQ(words_[2], kPcomOk);
+  }
+
+  static constexpr u32 kRequestBytes = 0x6218;
+
+  Dx9Host host_;
+  void* processor_ = nullptr;
+  std::vector<u32> words_ = [] {
+    std::vector<u32> words(kRequestBytes / sizeof(u32));
+    words[0] = kRequestBytes;
+    return words;
+  }();
+};
+
+TEST(FilmFeatures, ReachComposedFilmsAlsoAfterOneThatIsTooLarge) {
+  for (const GpuVariant variant :
+       {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k130c, GpuVariant::k135a}) {
+    SCOPED_TRACE(u32(variant));
+    GetMachine().registry[kAdapterRegistryPath] = {};
+    ComposingPlayer player(variant);
+    for (u32 i = 0; i < 2; ++i) {
+      EXPECT_NE(player.Play(1920, 1080)[0], 0u);
+      player.Play(3840, 2160);
     }
   }
 }
