@@ -227,10 +227,7 @@ TEST_F(ManagerEvents, DescribeTheStreamsOfDirect3D11) {
   manager.BuildStreamInfoDX11(processor, &info);
   EXPECT_EQ(info.streamCount, 4u);
   EXPECT_EQ(info.enabledCount, 3u);
-  EXPECT_EQ(info.otherCount, 2u);
-  EXPECT_EQ(info.largestOtherIndex, 0u);
-  EXPECT_EQ(info.largestOtherArea, 64u);
-  EXPECT_EQ(info.largestDecodedIndex, 3u);
+  EXPECT_EQ(info.mainStream, 3u);
   EXPECT_EQ(info.destinationKind, 2u);
   EXPECT_EQ(info.deinterlaceBit[0], 0x40u);
   EXPECT_EQ(info.deinterlaceBit[3], 0u);

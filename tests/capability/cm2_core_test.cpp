@@ -269,13 +269,35 @@ TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
   }
 }
 
+// Each eye's film is described for itself, and doesn't know of the other one.
+TEST_F(PlayingMachine, ComposedStereoFilmsAreDecidedUponOnce) {
+  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130c}) {
+    SCOPED_TRACE(u32(variant));
+    Start(variant);
+    CapCore& core = *host->shell->capManager->GetCore();
+    const auto show = [&] {
+      const StreamInfoDX9 film = {
+          .sourceResource = processor.picture, .sourceWidth = 1920, .sourceHeight = 1080};
+      for (u32 eye = 0; eye < 2; ++eye) core.SetStreamInfoDX9(host->device, film);
+      core.SetStreamInfoPCOM(host->device, {.usePcom = 1, .stereoRequested = 1});
+      return Current(FeatureId::Scaling);
+    };
+    show();
+    const u32 decided = show();
+    host->shell->settings->values[kSetting_CmMode_Scaling] = decided + 8;  // for the next decision
+    EXPECT_EQ(show(), decided);
+    host->DestroyDevice();
+    host.reset();
+  }
+}
+
 // An interlaced video in a corner of a page.
 TEST_F(PlayingMachine, FieldsOfFurtherStreamsAreDeinterlaced) {
   for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
     SCOPED_TRACE(u32(variant));
     Start(variant);
     CapCore& core = *host->shell->capManager->GetCore();
-    StreamInfoDX11 info = {.enabledCount = 2, .otherCount = 2, .streamCount = 2};
+    StreamInfoDX11 info = {.enabledCount = 2, .streamCount = 2};
     for (u32 i = 0; i < 2; ++i) {
       info.enabled[i] = 1;
       info.sourceRect[i] = FloatRect::FromSize(1280, 720);

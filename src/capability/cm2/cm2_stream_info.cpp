@@ -73,7 +73,9 @@ Result CM2Core::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
   changed |= StoreFurtherStreams(info);
   changed |= Store(snapshot_.exclusiveMode, GetProvider(device).IsInExclusiveMode(),
                    ROZ_TWEAK(" exclusive mode"));
-  changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
+  if (snapshot_.usePcom == 0) {  // a composition tells so itself
+    changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
+  }
   changed |= StoreQuality(device, marks.isShared);
   ChangeDecisions([](Decisions& decisions) {
     decisions.streamCount = 1;
@@ -137,7 +139,7 @@ Result CM2Core::SetStreamInfoDX11(VideoDevice* device, const StreamInfoDX11& inf
   ++updateCount_;
   if (device == nullptr) return kResultOk;
   StartReason(ROZ_TWEAK("streams11"));
-  const u32 main = info.decodedCount > 0 ? info.largestDecodedIndex : info.largestOtherIndex;
+  const u32 main = info.mainStream;
   const FloatRect& source = info.sourceRect[main];
 
   bool changed = StoreStreams(info, main);

@@ -40,7 +40,12 @@ struct Stabilisation {
 
 Result ClassicFeatureState::Initialize(DeviceShell& shell) {
   BuildBlock();
-  if (CreateRecords()) ChoosePowerRows(shell);
+  if (CreateRecords()) {
+    ChoosePowerRows(shell);
+    for (u32 row = 0; row < kClassicRowCount; ++row) {
+      rows_[row] = HasFlag(row, FeatureDescriptor::kSupported);
+    }
+  }
   if (!HasRecords()) ROZ_LOG(kLogFeatureState);
   return kResultOk;
 }
@@ -105,7 +110,7 @@ void ClassicFeatureState::ChoosePowerRows(const DeviceShell& shell) {
   allFeaturesRow_ = isClassic ? kRowBSAllFeatures : kRowOPAllFeatures;
   steadyRow_ = isClassic ? kRowBSCalmerVidOnly : kRowOPCalmerVidOnly;
   const u32 unused = isClassic ? kRowOPAllFeatures : kRowBSAllFeatures;
-  Keep(unused, unused + 1, false);
+  for (const u32 row : {unused, unused + 1}) SetFlag(row, FeatureDescriptor::kSupported, false);
 }
 
 void ClassicFeatureState::SetZelSettings(const ClassicSettingsBlock* block) {
@@ -113,12 +118,6 @@ void ClassicFeatureState::SetZelSettings(const ClassicSettingsBlock* block) {
 }
 
 // --- What may run
-
-void ClassicFeatureState::Keep(u32 first, u32 last, bool isSupported) {
-  for (u32 row = first; row <= last && !isSupported; ++row) {
-    SetFlag(row, FeatureDescriptor::kSupported, false);
-  }
-}
 
 void ClassicFeatureState::SetAvailable(u32 first, u32 last, bool isAvailable) {
   for (u32 row = first; row <= last; ++row) {
@@ -139,36 +138,43 @@ void ClassicFeatureState::UpdateSupported(VideoDevice& device, const FeatureAnsw
   const bool hasFullDenoise = supported.Has(2, 2);
   const bool hasSuperResolution = supported.HasAny(4) && hasFullDenoise;
   const bool hasPlainDenoise = !hasFullDenoise && supported.Has(2, 1);
+  // What isn't supported may be so later, on another display, say.
+  std::bitset<kClassicRowCount> rows = rows_;
+  const auto keep = [&](u32 first, u32 last, bool isSupported) {
+    for (u32 row = first; row <= last && !isSupported; ++row) rows.reset(row);
+  };
 
-  Keep(kRowCameraShake, kRowCSZoom, shake.hasOld || shake.hasNew);
-  Keep(kRowCS2Simple, kRowCS2MvDect, shake.hasNew);
-  Keep(kRowCS2MVStatus, kRowCS2MVStatus, false);
+  keep(kRowCameraShake, kRowCSZoom, shake.hasOld || shake.hasNew);
+  keep(kRowCS2Simple, kRowCS2MvDect, shake.hasNew);
+  keep(kRowCS2MVStatus, kRowCS2MVStatus, false);
   SetFlag(kRowCS2Simple, kShownFlag, shake.hasNew);
   for (u32 row = kRowCSStrength; row <= kRowCSZoom; ++row) SetFlag(row, kShownFlag, !shake.hasNew);
   const bool allOnBattery = hasPowerFlag && shake.hasNew;
-  Keep(allFeaturesRow_, allFeaturesRow_, allOnBattery);
-  Keep(steadyRow_, steadyRow_, allOnBattery || (hasPowerFlag && shake.hasOld && shake.isExtended));
+  keep(allFeaturesRow_, allFeaturesRow_, allOnBattery);
+  keep(steadyRow_, steadyRow_, allOnBattery || (hasPowerFlag && shake.hasOld && shake.isExtended));
 
-  Keep(kRowFalseContour, kRowFCStrength, supported.HasAny(24));
-  Keep(kRowUpscaleArtifact, kRowUpscaleArtifact, supported.Has(9));
-  Keep(kRowColorStretchAdv, kRowColStretchGain, supported.Has(30));
-  Keep(kRowColorVibrance, kRowCVStrength, supported.Has(5));
-  Keep(kRowSuperResolution, kRowSRDEStrength, hasSuperResolution);
-  Keep(kRowMosquitoNoise, kRowMNRStrength, supported.HasAny(18));
-  Keep(kRowAutomaticMNR, kRowAutomaticMNR, isAutomatic);
-  Keep(kRowDeNoise, kRowDNStrength, hasPlainDenoise);
-  Keep(kRowAutomaticDN, kRowAutomaticDN, isAutomatic);
-  Keep(kRowSRDeNoise, kRowSRDNStrength, hasFullDenoise);
-  Keep(kRowSRAutomaticDN, kRowSRAutomaticDN, isAutomatic);
-  Keep(kRowDeBlocking, kRowDBStrength, supported.Has(19));
-  Keep(kRowAutomaticDB, kRowAutomaticDB, isAutomatic);
-  Keep(kRowFrameRateConv, kRowFRCStrength, supported.Has(11, 2));
-  Keep(kRowEnforceSmooth, kRowInternetVideo, false);
-  Keep(kRowDynamicContrast, kRowDynamicContrast, supported.HasAny(7));
-  Keep(kRowEdgeEnhancement, kRowEEStrength, supported.HasAny(4) && !hasSuperResolution);
-  Keep(kRowDeintAutoDetect, kRowDeintPullDown, supported.Has(1));
-  SetFlag(kRowQXSupport, FeatureDescriptor::kSupported, true);
-  SetFlag(kRowQXUpdate, FeatureDescriptor::kSupported, true);
+  keep(kRowFalseContour, kRowFCStrength, supported.HasAny(24));
+  keep(kRowUpscaleArtifact, kRowUpscaleArtifact, supported.Has(9));
+  keep(kRowColorStretchAdv, kRowColStretchGain, supported.Has(30));
+  keep(kRowColorVibrance, kRowCVStrength, supported.Has(5));
+  keep(kRowSuperResolution, kRowSRDEStrength, hasSuperResolution);
+  keep(kRowMosquitoNoise, kRowMNRStrength, supported.HasAny(18));
+  keep(kRowAutomaticMNR, kRowAutomaticMNR, isAutomatic);
+  keep(kRowDeNoise, kRowDNStrength, hasPlainDenoise);
+  keep(kRowAutomaticDN, kRowAutomaticDN, isAutomatic);
+  keep(kRowSRDeNoise, kRowSRDNStrength, hasFullDenoise);
+  keep(kRowSRAutomaticDN, kRowSRAutomaticDN, isAutomatic);
+  keep(kRowDeBlocking, kRowDBStrength, supported.Has(19));
+  keep(kRowAutomaticDB, kRowAutomaticDB, isAutomatic);
+  keep(kRowFrameRateConv, kRowFRCStrength, supported.Has(11, 2));
+  keep(kRowEnforceSmooth, kRowInternetVideo, false);
+  keep(kRowDynamicContrast, kRowDynamicContrast, supported.HasAny(7));
+  keep(kRowEdgeEnhancement, kRowEEStrength, supported.HasAny(4) && !hasSuperResolution);
+  keep(kRowDeintAutoDetect, kRowDeintPullDown, supported.Has(1));
+  rows.set(kRowQXSupport).set(kRowQXUpdate);
+  for (u32 row = 0; row < kClassicRowCount; ++row) {
+    SetFlag(row, FeatureDescriptor::kSupported, rows[row]);
+  }
   SetDeinterlaceLevels(supported[1]);
   isSuperResolutionFull_ = hasSuperResolution && supported.Has(4, 7);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bitset>
+
 #include "capability/featurestate/recorded_feature_state.h"
 #include "core/os/published.h"
 
@@ -78,7 +80,6 @@ class ClassicFeatureState final : public RecordedFeatureState {
   void BuildBlock();
   void ChoosePowerRows(const DeviceShell&);
   Result SendCapabilityBlock(VideoDevice&) const;
-  void Keep(u32 first, u32 last, bool isSupported);
   void SetAvailable(u32 first, u32 last, bool isAvailable);
   void SetDeinterlaceLevels(u32 bits);
 
@@ -91,6 +92,7 @@ class ClassicFeatureState final : public RecordedFeatureState {
   bool StretchesColors() const;
   f32 GetStrength(u32 row) const;  // within the row's range
 
+  std::bitset<kClassicRowCount> rows_;  // that this chip and the settings leave
   // The two switches for all features on battery, and for stabilised video only.
   u32 allFeaturesRow_ = kFeatureRowCount, steadyRow_ = kFeatureRowCount;
   bool isSuperResolutionFull_ = false;

@@ -26,8 +26,7 @@ struct StreamInfoDX9 {
 
 struct StreamInfoDX11 {
   u32 enabledCount = 0;
-  u32 decodedCount = 0, largestDecodedIndex = 0, largestDecodedArea = 0;
-  u32 otherCount = 0, largestOtherIndex = 0, largestOtherArea = 0;
+  u32 mainStream = 0;  // the largest film, or without any the largest picture
   u32 streamCount = 0;
   u8 hasInternetVideo = 0;
   u32 destinationKind = 0;

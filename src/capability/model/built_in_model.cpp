@@ -241,10 +241,15 @@ std::vector<u32> ModelBuilder::GetValues(u32 feature, PipelineKey key) {
       return {2, 0};
     case kDenoise: {
       const u32 index = denoiseLists_++;
+      const bool isSteadied = key.variant == kStabilisation;
+      const bool isUsual = key.id != 11 && key.variant != kFrameRateConversion;
       bool isStrong = false;
-      if (classId_ == 53) isStrong = key.variant != kStabilisation;
-      if (classId_ == 56) isStrong = index < 23;
-      if (classId_ == 50 || classId_ == 51) isStrong = index < 17;
+      if (classId_ == 53) isStrong = !isSteadied;
+      // No time is left for it in larger films, nor where fields in HD are steadied.
+      if (classId_ == 56) isStrong = isUsual && key.id != 13 && !(key.id == 1 && isSteadied);
+      // Here it takes many more passes than the plain one: too many for ordinary films.
+      const bool isFilm = key.id == 2 || (key.id == 4 && isPlain);
+      if (classId_ == 50 || classId_ == 51) isStrong = isUsual && !isFilm;
       if (classId_ == 54) isStrong = index < 4;
       if (classId_ == 58) isStrong = key.id == 2 || key.id == 13 || index < 12;
       return isStrong ? std::vector<u32>{2, 1, 0} : std::vector<u32>{1, 0};

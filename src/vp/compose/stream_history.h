@@ -24,6 +24,8 @@ class PcomStreamHistory : public RootObject {
   ~PcomStreamHistory() override;
   void Release(VideoDevice*);  // before it is deleted
 
+  // Tells the capability manager of the video, which decides by that what is done to it.
+  void Describe(VideoDevice*, VideoResource* from, bool isInterlaced);
   // One frame, processed into a picture of the composer.
   Result PcomTraceBlt(VideoDevice*, VideoResource* from, VideoResource* to, const PcomFrameTiming&);
   void Reset() { isReset_ = true; }  // forgets what it has with the next new frame

@@ -139,15 +139,22 @@ u32 PcomComposer::ProcessVideo(VideoDevice* device, PcomBltRequest* request,
   const StreamMark mark = isMain ? kMainVideoMark : kSubVideoMark;
   PcomStreamEntry& entry = request->entry;
   VideoResource* const from = request->surface;
+  if (history == nullptr) return kPcomOk;
+  if (!from->IsNv12Family() && from->format != ResourceFormat::YUY2) return kPcomOk;
+  const FrameRecord* const record = GetFrameRecord(*from);
+  const bool isDone = record != nullptr && record->valid != 0;
+
   const CapManager* const manager = device->GetCapManager();
   CapCore* const core = manager != nullptr ? manager->GetCore() : nullptr;
-  const bool isWanted =
-      entry.fieldType != 0 || (core != nullptr && core->GetCurrentUnderlayRequest(device) != 0);
-  if (history == nullptr || !isWanted) return kPcomOk;
-  if (!from->IsNv12Family() && from->format != ResourceFormat::YUY2) return kPcomOk;
+  const bool isInterlaced = entry.fieldType != 0;
+  const auto isWanted = [&] {
+    return isInterlaced || (core != nullptr && core->GetCurrentUnderlayRequest(device) != 0);
+  };
+  // What is wanted depends on the video. Whoever has processed it has described it, too.
+  if (!isDone && (isMain || isWanted())) history->Describe(device, from, isInterlaced);
+  if (!isWanted()) return kPcomOk;
   MarkProcessor(device, *from, mark);
-  const FrameRecord* const record = GetFrameRecord(*from);
-  if (record != nullptr && record->valid != 0) return kPcomOk;
+  if (isDone) return kPcomOk;
 
   if (processed->EnsureFor(device, *from) != kResultOk) return kPcomOutOfMemory;
   PcomFrameTiming timing;
@@ -164,7 +171,7 @@ u32 PcomComposer::ProcessVideo(VideoDevice* device, PcomBltRequest* request,
     timing.cadenceCode = entry.cadenceCode;
     timing.rateConversionStrength = rateConversionStrength_;
   }
-  timing.isInterlaced = entry.fieldType != 0;
+  timing.isInterlaced = isInterlaced;
   timing.isOddField = entry.fieldType == oddField;
   if (history->PcomTraceBlt(device, from, processed->Get(), timing) != kResultOk) return kPcomOk;
 

@@ -166,13 +166,15 @@ TEST_F(Analyzer, TellsWhatItCosts) {
 }
 
 TEST_F(Analyzer, LooksWhereThePictureWent) {
+  CandidateList list;
+  analyzer.PredictCandidatesFromVotes(level, &list);
+  EXPECT_EQ(list.entries[0].dx, 0) << "nobody knows";
   Write(40, 0);
   ASSERT_EQ(analyzer.ReadLevel(&device, results, level, true), kResultOk);
   PyramidLevel finer = level;
   finer.index = 0;
   finer.width *= 2;
   finer.height *= 2;
-  CandidateList list;
   analyzer.PredictGridFromModel(finer, level, &list);
   ASSERT_EQ(list.entries.size(), 880u);
   EXPECT_EQ(list.entries[0].dx, 40) << "20 pixels in the coarser level";
