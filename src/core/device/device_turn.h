@@ -27,6 +27,10 @@ class DeviceTurn {
   // False: this thread is in the middle of one, which still needs the device.
   static bool EndAll(VideoDevice*);
 
+  // Whether the host makes this thread's call from inside another one, which is in the middle of
+  // its work: others must not have their turns now.
+  static bool IsInner();
+
  private:
   friend class TurnBreak;
 

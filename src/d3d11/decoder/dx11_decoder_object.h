@@ -22,6 +22,7 @@ class Dx11DecoderObject : public NotificationReceiver {
   virtual void Release(VideoDevice* device) = 0;  // before it is deleted
 
   virtual HResult SetHistogramBuffers(const HistogramBuffer11 buffers[4]) { return kHrFail; }
+  virtual bool HasRoom(VideoDevice*) const { return true; }  // else a frame waits for the GPU
   virtual HResult BeginFrame(VideoDevice*, const DecoderBeginFrame11&) { return kHrFail; }
   virtual HResult SubmitBuffers(VideoDevice*, u32 count, const DecoderBuffer11*) { return kHrFail; }
   virtual HResult SubmitLaterBuffers(VideoDevice*, u32 count, const LaterDecoderBuffer11*) {

@@ -124,6 +124,7 @@ u32 ColorFillResource(VideoDevice* device, const HostFillArguments* request,
           ? GetResourceFromHandles(device, request->hostResource, request->subResource)
           : nullptr;
   if (resource == nullptr) return kLeftToHost;
+  resource->OutdateCpuCopies();  // whoever fills it, we or the host
   if (!resource->ownLayout) return LeaveToHost(device, resource, nullptr);
   resource->NotifyAccess(device, kAccessWrite);
   const FloatRect rect = ToFloatRect(request->rect);
@@ -136,6 +137,7 @@ u32 BltVideoResources(VideoDevice* device, const HostBltArguments* request,
   const HostBlt blt = {device, request->to, request->from, ToFloatRect(request->toRect),
                        ToFloatRect(request->fromRect)};
   if (device == nullptr || blt.to == nullptr || blt.from == nullptr) return kLeftToHost;
+  blt.to->OutdateCpuCopies();  // whoever draws, we or the host
   if (device->IsExclusive()) return blt.Leave();
   if (blt.from->ownLayout || blt.to->ownLayout) {
     return blt.SetupPlanes() == kResultOk ? Finish(output, blt.Run({})) : blt.Leave();

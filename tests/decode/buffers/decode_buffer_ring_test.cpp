@@ -173,7 +173,7 @@ TEST_F(TieredBitstreamPoolTest, ChoosesTheSmallestThatFits) {
   EXPECT_EQ(SelectedCapacity(614401), 665600u);
   EXPECT_GE(SelectedCapacity(1843200), 1843200u);
   EXPECT_TRUE(pool.GetCurrentResource()->locked);
-  EXPECT_EQ(SelectedCapacity(2000000), 0u);  // must not wait for ever
+  EXPECT_GE(SelectedCapacity(2000000), 1843200u);  // grows when that is written
 }
 
 TEST_F(TieredBitstreamPoolTest, SmallPoolsLeaveTiersOut) {

@@ -18,7 +18,7 @@ u64 KdxH264LegacyDecoder::GetDpbSize() const {
 
 // Buffers for the largest level may not fit into the memory.
 Result KdxH264LegacyDecoder::CreateResources(VideoDevice* device) {
-  ChooseBitstream(device);
+  ChooseSmallBitstream(device);
   ChooseLevel(device);
   const Result result = KdxH264DecoderBase::CreateResources(device);
   if (result == kResultOk || IsLevelLimited()) return result;
