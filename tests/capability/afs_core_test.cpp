@@ -55,6 +55,19 @@ TEST_F(ModelCore, GrantsFeaturesAndAsksForClocksOnce) {
   EXPECT_EQ(CountClockRequests(), 2u);
 }
 
+// Another format alone doesn't make the core decide anew.
+TEST_F(ModelCore, AsksForWhatTheFilmOfANewProcessorNeeds) {
+  StartPlaying();
+  StreamInfoDX9 film = {
+      .sourceResource = processor.picture, .sourceWidth = 1920, .sourceHeight = 1080};
+  core().SetStreamInfoDX9(host->device, film);
+  const u32 planar = core().GetEngineClockRequest();
+  capEvents().AddVideoProcessor();
+  film.sourceResource = host->GetWrapper(host->CreateResource(MakeFourCc("YUY2"), 1920, 1080, 0));
+  core().SetStreamInfoDX9(host->device, film);
+  EXPECT_GT(core().GetEngineClockRequest(), 2 * planar);
+}
+
 // A call: somebody's film, and the own camera.
 TEST_F(ModelCore, AsksOnceForVideosThatPlayAtTheSameTime) {
   StartPlaying();

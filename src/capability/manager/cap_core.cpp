@@ -97,10 +97,6 @@ bool CapCore::IsVideoQualityAllowed(VideoDevice* device) {
          GetProvider(device).GetUserChoices().videoQualityOnDx11;
 }
 
-void CapCore::RemoveVideoProcessor() {
-  if (processorCount_ != 0) --processorCount_;
-}
-
 u32 CapCore::GetVideoProcessorCount() const { return processorCount_; }
 
 void CapCore::SetDx11Active(bool on) { isDx11Active_ = on; }
@@ -150,6 +146,17 @@ bool CapCore::IsStereoActive(VideoDevice* device) const {
 }
 
 // --- Streams of processors
+
+// Another processor may mean another film, though it is as large as the last one.
+void CapCore::AddVideoProcessor() {
+  ++processorCount_;
+  RequestReevaluation();
+}
+
+void CapCore::RemoveVideoProcessor() {
+  if (processorCount_ != 0) --processorCount_;
+  RequestReevaluation();
+}
 
 Result CapCore::SetDecodeStreamInfo(VideoDevice* device, const StreamInfoDX9& info) {
   return SetStreamInfoDX9(device, info);

@@ -47,8 +47,6 @@ class CapCore : public RootObject {
   virtual u32 GetActiveStreamCount() const { return 1; }
   virtual u32 GetRequestedFrcMode() const { return 0; }     // 2460: from 24 to 60 Hz, 3060, or 0
   virtual u32 GetClockwellEventCount() const { return 0; }  // those that changed anything
-  void AddVideoProcessor() { ++processorCount_; }
-  void RemoveVideoProcessor();
   u32 GetVideoProcessorCount() const;
   u32 GetMainStreamIndex() const;
   void SetDx11Active(bool on);
@@ -68,6 +66,9 @@ class CapCore : public RootObject {
   virtual void ForgetDevice(VideoDevice* device) { streams_.RemoveStreamsOf(device); }
 
   // --- Streams of processors
+
+  void AddVideoProcessor();
+  void RemoveVideoProcessor();
 
   // A new description. What runs is decided anew when anything that matters has changed.
   virtual Result SetStreamInfoDX9(VideoDevice*, const StreamInfoDX9&) { return kResultOk; }
