@@ -1,14 +1,10 @@
 #include <benchmark/benchmark.h>
 
 #include <cstring>
-#include <span>
 #include <vector>
 
-#include "core/device/device_shell.h"
-#include "core/device/video_device.h"
 #include "d3d11/device/device_creation.h"
 #include "d3d9/device/host_boundary.h"
-#include "gpu/family/gpu_family_caps.h"
 #include "standin/dx11_player.h"
 #include "standin/dx9_player.h"
 #include "standin/machine.h"
@@ -17,35 +13,20 @@
 namespace roz {
 namespace {
 
-// The decoder block at its engine. What it allocates is not the library's.
-class Decoder {
- public:
-  Decoder(FakeGpu& gpu, VideoDevice& device, DecoderBlock& block) {
-    const DecodeFamilyTraits& traits = device.shell->familyCaps->traits;
-    gpu.SetHandler(traits.GetDecodeEngine(), [this, &block](std::span<const u32> words) {
-      const u32 before = CountAllocations();
-      block(words);
-      allocations += CountAllocations() - before;
-    });
-  }
-  u32 allocations = 0;
-};
-
 // All calls of an application for one small picture.
 template <typename Play>
-void MeasurePictures(benchmark::State& state, const Decoder& decoder, const Play& play) {
+void MeasurePictures(benchmark::State& state, const Play& play) {
   for (u32 i = 0; i < 16; ++i) {
     if (!play()) return state.SkipWithError("a picture failed");
   }
-  const u32 allocations = CountAllocations() - decoder.allocations, locks = CountLocks();
+  const u32 allocations = CountAllocations(), locks = CountLocks();
   for (auto _ : state) {
     const LibraryTime time;
     play();
     state.SetIterationTime(time.GetSeconds());
   }
   const f64 count = f64(state.iterations());
-  state.counters["allocations"] =
-      f64(CountAllocations() - decoder.allocations - allocations) / count;
+  state.counters["allocations"] = f64(CountAllocations() - allocations) / count;
   state.counters["locks"] = f64(CountLocks() - locks) / count;
 }
 
@@ -57,8 +38,7 @@ void DecodePicture9(benchmark::State& state) {
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   Dx9Player player(host);
   if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
-  const Decoder decoder(host.gpu, *host.device, player.block);
-  MeasurePictures(state, decoder, [&] {
+  MeasurePictures(state, [&] {
     return player.Begin() == 0 && player.Execute(player.buffers) == 0 && player.End() == 0;
   });
   player.Close();
@@ -73,10 +53,10 @@ void DecodePicture11(benchmark::State& state) {
   if (!host.CreateDevice()) return state.SkipWithError("no device");
   host.keepsRecords = false;
   host.memory.reusesStorage = true;
-  const Decoder decoder(host.gpu, *host.device, block);
+  block.AttachTo(host.gpu);
   Dx11Player player(host);
   if (!player.Open() || !player.Play(1)) return state.SkipWithError("no decoder");
-  MeasurePictures(state, decoder, [&] {
+  MeasurePictures(state, [&] {
     const DecoderBeginFrame11 begin = {.view = &player.view};
     const bool isOk =
         host.CallVideo(11, &player.decoder, &begin) == 0 &&

@@ -21,11 +21,7 @@ struct HostCost {
   std::atomic<u32> emptyCalls = 0;    // commits without words, returns of space that nobody holds
   std::atomic<u32> hostCalls = 0;     // all of them
   std::atomic<u32> waitingLocks = 0;  // on memory that work of the same frame uses
-  std::atomic<u32> allocations = 0;   // of the stand-ins, while they answered
   std::atomic<u32> pictureBytes = 0;  // that the host copied or filled, read ones and written ones
-
-  // Tells apart what the stand-ins allocate; whoever counts allocations sets it.
-  u32 (*countAllocations)() = nullptr;
 
   // In each call, where a test wants other threads to come in between.
   void (*pause)() = nullptr;
@@ -67,25 +63,21 @@ class LibraryTime {
 // One call of the library, as long as the host answers it. Calls inside of it belong to it.
 class CostOfCall {
  public:
-  explicit CostOfCall(HostCost& cost) : cost_(cost), before_(Count()) {
+  explicit CostOfCall(HostCost& cost) {
     ++depth_;
-    ++cost_.hostCalls;
-    if (cost_.pause != nullptr) cost_.pause();
+    ++cost.hostCalls;
+    if (cost.pause != nullptr) cost.pause();
   }
   ~CostOfCall() {
-    if (--depth_ != 0) return;
-    cost_.allocations += Count() - before_;
-    LibraryTime::ofHosts += LibraryTime::Clock::now() - begin_;
+    if (--depth_ == 0) LibraryTime::ofHosts += LibraryTime::Clock::now() - begin_;
   }
   CostOfCall(const CostOfCall&) = delete;
 
- private:
-  u32 Count() const { return cost_.countAllocations != nullptr ? cost_.countAllocations() : 0; }
+  static bool IsUnderWay() { return depth_ != 0; }  // on this thread
 
+ private:
   static inline thread_local u32 depth_ = 0;
   const LibraryTime::Clock::time_point begin_ = LibraryTime::Clock::now();
-  HostCost& cost_;
-  const u32 before_;
 };
 
 // Puts a counter before callbacks of the host that `GetHost` finds.

@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 
 #include <cstdio>
-#include <filesystem>
 #include <string>
 
 #include "standin/complaints.h"
@@ -55,15 +54,11 @@ int main(int argc, char** argv) {
   bool isOk = true;
   for (const roz::Road& road : roz::kRoads) {
     // What stays must not help the next one.
-    const std::string copy = std::string(argv[1]) + "." + road.name;
-    if (road.unloads) {
-      std::filesystem::copy_file(argv[1], copy, std::filesystem::copy_options::overwrite_existing);
-    }
-    const bool ran = roz::RunRoad(road, road.unloads ? copy.c_str() : argv[1]);
-    std::filesystem::remove(copy);
+    const std::string path = road.unloads ? roz::CopyLibrary(argv[1], road.name) : argv[1];
+    const bool ran = roz::RunRoad(road, path.c_str());
     std::printf("%s: %s\n", road.name, ran ? "ok" : "FAILED");
     isOk = isOk && ran;
   }
-  roz::RemoveSettings();
+  roz::RemoveSessionFolder();
   return isOk ? 0 : 1;
 }

@@ -18,10 +18,11 @@ namespace roz {
 namespace {
 
 // Where the library finds its settings: a copy of what somebody tries out, if anything, and behind
-// it what the session needs. Only the user may write there, else the library wouldn't read it.
-class SettingsFolder {
+// it what the session needs. Only the user may write there, else the library wouldn't read it. And
+// where copies of the library lie.
+class SessionFolder {
  public:
-  SettingsFolder() {
+  SessionFolder() {
     if (mkdtemp(folder_.data()) == nullptr) {
       std::perror(folder_.c_str());
       std::exit(1);
@@ -50,6 +51,14 @@ class SettingsFolder {
     chmod(GetFile().c_str(), S_IRUSR | S_IWUSR);
   }
 
+  std::string Copy(const std::string& file, const std::string& name) const {
+    const std::string copy = folder_ + '/' + name;
+    std::error_code error;
+    std::filesystem::copy_file(file, copy, error);
+    if (error) std::fprintf(stderr, "%s: %s\n", copy.c_str(), error.message().c_str());
+    return copy;
+  }
+
   void Remove() {
     std::error_code error;
     std::filesystem::remove_all(folder_, error);
@@ -62,9 +71,9 @@ class SettingsFolder {
   std::map<std::string, std::string> needed_;
 };
 
-SettingsFolder& GetSettings() {
-  static SettingsFolder& settings = *new SettingsFolder;
-  return settings;
+SessionFolder& GetFolder() {
+  static SessionFolder& folder = *new SessionFolder;
+  return folder;
 }
 
 using PlayFunction = std::function<bool(u32)>;
@@ -96,9 +105,11 @@ Dx11Host::CreateFunction FindCreateFunction11(void* library) {
   return reinterpret_cast<Dx11Host::CreateFunction>(dlsym(library, "RozDxxCreateDevice"));
 }
 
-void SetAdapterSetting(const char* name, const char* text) { GetSettings().Set(name, text); }
+void SetAdapterSetting(const char* name, const char* text) { GetFolder().Set(name, text); }
 
-void RemoveSettings() { GetSettings().Remove(); }
+std::string CopyLibrary(const char* path, const char* name) { return GetFolder().Copy(path, name); }
+
+void RemoveSessionFolder() { GetFolder().Remove(); }
 
 bool PlayOnEachGpu(const PlayFunction& play) {
   u32 count = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 
 #include "standin/dx11_host.h"
 #include "standin/dx9_host.h"
@@ -12,7 +13,10 @@ namespace roz {
 Dx9Host::InitFunctions FindInitFunctions(void* library);
 Dx11Host::CreateFunction FindCreateFunction11(void* library);
 
-void RemoveSettings();
+// A copy that can be loaded beside the library, in the session's own folder.
+std::string CopyLibrary(const char* path, const char* name);
+
+void RemoveSessionFolder();  // with the settings
 
 // Calls the function with each GpuVariant; true when it always answers that. Old compilers keep the
 // stack aligned to 4 bytes only, so it moves by as many from one to the next.

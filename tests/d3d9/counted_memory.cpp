@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <new>
 
+#include "standin/host_cost.h"
+
 namespace roz {
 
 unsigned allocationCount = 0, failedAllocation = 0, optionalAllocationCount = 0;
@@ -10,7 +12,7 @@ unsigned allocationCount = 0, failedAllocation = 0, optionalAllocationCount = 0;
 }  // namespace roz
 
 void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
-  ++roz::allocationCount;
+  if (!roz::CostOfCall::IsUnderWay()) ++roz::allocationCount;
   if (++roz::optionalAllocationCount == roz::failedAllocation) return nullptr;
   return std::malloc(bytes != 0 ? bytes : 1);
 }
@@ -18,7 +20,7 @@ void* operator new[](std::size_t bytes, const std::nothrow_t& tag) noexcept {
   return operator new(bytes, tag);
 }
 void* operator new(std::size_t bytes) {
-  ++roz::allocationCount;
+  if (!roz::CostOfCall::IsUnderWay()) ++roz::allocationCount;
   if (void* const memory = std::malloc(bytes != 0 ? bytes : 1)) return memory;
   throw std::bad_alloc();
 }

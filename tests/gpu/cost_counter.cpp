@@ -7,14 +7,20 @@
 #include <cstdlib>
 #include <new>
 
+#include "standin/host_cost.h"
+
 namespace {
 
 std::atomic<unsigned> allocations, locks;
 
+void Count(std::atomic<unsigned>& number) {
+  if (!roz::CostOfCall::IsUnderWay()) ++number;
+}
+
 }  // namespace
 
 void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
-  ++allocations;
+  Count(allocations);
   return std::malloc(bytes != 0 ? bytes : 1);
 }
 
@@ -31,7 +37,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_mutex_lock(
     pthread_mutex_t* mutex) noexcept {
   using Lock = int (*)(pthread_mutex_t*);
   static const Lock lock = reinterpret_cast<Lock>(dlsym(RTLD_NEXT, "pthread_mutex_lock"));
-  ++locks;
+  Count(locks);
   return lock(mutex);
 }
 

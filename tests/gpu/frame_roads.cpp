@@ -489,7 +489,7 @@ FrameCost FrameRoad::ReadTotals() const {
           .dispatches = count(kPacketDispatch),
           .hostCalls = cost_.hostCalls,
           .waitingLocks = cost_.waitingLocks,
-          .allocations = CountAllocations() - cost_.allocations,
+          .allocations = CountAllocations(),
           .bytes = pictureBytes_ + cost_.pictureBytes};
 }
 
@@ -514,7 +514,6 @@ bool FrameRoad::Measure(u32 frames, FrameCost* out) {
       &FrameCost::draws,        &FrameCost::dispatches,  &FrameCost::hostCalls,
       &FrameCost::waitingLocks, &FrameCost::allocations, &FrameCost::bytes};
   *out = {};
-  cost_.countAllocations = CountAllocations;
   std::ranges::fill(engines_.durations, times_.encoding);
   engines_.durations[kEngineDecoder] = engines_.durations[kEngineDecoderNew] = times_.decoding;
   engines_.durations[kEngineMain] = times_.drawing;

@@ -123,7 +123,7 @@ Result AFSCore::OnStreamRegistered(VideoDevice* device, const StreamDescriptor& 
     }
   } else if (shell.gpu->decodingAtFixedClocks.Contains(shell.platform->adapter.revisionId)) {
     requestsClocks_ = false;
-    power->RequestEnginePower(device, 30'000, 70'000, 0, 0, 0, kEngineMain);
+    SendClocks(device, 30'000, 70'000, 0);
   }
   return kResultOk;
 }
@@ -168,6 +168,10 @@ void AFSCore::ReadZelSettings(ModeSet* modes, const UserChoices& choices) const 
 }
 
 // --- Clocks
+
+void AFSCore::GiveClocksBack(VideoDevice* device) {
+  if (HoldsClocks()) SendClocks(device, 0, 0, 0);
+}
 
 Result AFSCore::RequestBaseClocks(VideoDevice* device) {
   constexpr u32 kBaseClock = 30'000;

@@ -69,6 +69,7 @@ class CM2Core : public CapCore {
  protected:
   Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) override;
   Result OnStreamsChanged(VideoDevice* device) override { return RefreshPerformanceLevel(device); }
+  void GiveClocksBack(VideoDevice*) override;
   bool HasSecondDemoSide() const override { return true; }
   void DescribeState(VideoDevice*, CoreReport&) const override;
 

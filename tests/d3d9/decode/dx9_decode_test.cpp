@@ -411,11 +411,10 @@ TEST(Dx9Decoder, AllocatesNothingForAPicture) {
     ASSERT_TRUE(player.Open());
     for (u32 i = 0; i < 40; ++i) ASSERT_TRUE(player.Play(u8(i)));
 
-    HostCost& cost = decoding.host.cost;  // the stand-ins allocate as they like
-    cost.countAllocations = [] { return u32(allocationCount); };
-    const u32 before = allocationCount - cost.allocations, submissions = cost.submissions;
+    const HostCost& cost = decoding.host.cost;
+    const u32 before = allocationCount, submissions = cost.submissions;
     const HResult results[] = {player.Begin(), player.Execute(player.buffers), player.End()};
-    EXPECT_EQ(allocationCount - cost.allocations, before);
+    EXPECT_EQ(allocationCount, before);
     for (const HResult result : results) EXPECT_EQ(result, kHrOk);
     EXPECT_EQ(cost.submissions, submissions + 1);
   }
