@@ -273,8 +273,10 @@ bool KexFrameReferenceList::EncodeQueued(u32 index, KexPictureType type, bool en
 
 bool KexFrameReferenceList::Flush(bool endOfSequence, bool endOfStream) {
   const u32 fields = GetPicturesPerFrame();
-  if (queuedCount_ % fields != 0) return false;
   if (queuedCount_ == 0) return true;
+  if (queuedCount_ % fields != 0 || IsSecondField()) {
+    return EndWithinFrame(endOfSequence, endOfStream);
+  }
 
   // The last frame becomes the reference of the others.
   const bool isOnly = queuedCount_ == fields;
@@ -286,13 +288,23 @@ bool KexFrameReferenceList::Flush(bool endOfSequence, bool endOfStream) {
          EncodeQueue(endOfSequence, endOfStream);
 }
 
-// The second field of a frame becomes the first of another.
-bool KexFrameReferenceList::StartAnew() {
-  if (queuedCount_ % GetPicturesPerFrame() != 0) {
-    const Queued lone = queue_[--queuedCount_];
-    if (!Flush(false, false)) return Refuse(lone.picture);
-    if (!SetupPicture(lone.picture, lone.displayNumber, kKexPictureP)) return false;
+// A frame whose second field is still to come stays a single field, and that field becomes the
+// first of another stream. B pictures would refer to both: those that wait become P pictures.
+bool KexFrameReferenceList::EndWithinFrame(bool endOfSequence, bool endOfStream) {
+  lists_.referenceNumber += lists_.referenceNumber % 2;
+  progress_.isEnding = true;
+  while (queuedCount_ != 0) {
+    const bool isLast = queuedCount_ == 1;
+    lists_.parity = queue_[0].displayNumber % 2;
+    if (!EncodeQueued(0, kKexPictureP, isLast && endOfSequence, isLast && endOfStream)) {
+      return false;
+    }
   }
+  progress_ = {};
+  return true;
+}
+
+bool KexFrameReferenceList::StartAnew() {
   if (!Flush(false, false)) return false;
   progress_ = {};
   return true;
@@ -389,6 +401,13 @@ bool KexFrameReferenceList::GetReferences(References* out) {
 
     case kKexPictureP:
     case kKexPictureSecondP: {
+      if (progress_.isEnding) {
+        const u32 newest = lists_.pendingList1[lists_.parity];
+        out->list0 = newest != kKexNone ? newest : lists_.list0[lists_.parity];
+        out->isList0Newest = out->list0 == lists_.newestShortTerm;
+        record_.referenceFlag = false;
+        return true;
+      }
       // The second field of an IDR frame has only the first to refer to.
       const bool refersToFirstField =
           options_.fieldMode && lists_.referenceNumber == 1 && !options_.intraSecondField;

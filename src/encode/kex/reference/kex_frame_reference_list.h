@@ -49,6 +49,7 @@ class KexFrameReferenceList : public KexReferenceList {
     bool defersHeaders = false, defersHeadersAlt = false;  // that came with it
     u32 refreshPictures = 0;  // P pictures in place of an IDR or I picture
     u32 refreshSteps = 0;     // of a sweep over the picture
+    bool isEnding = false;    // with pictures that no other refers to
   };
 
   // Entries by parity: what the next pictures refer to, and what takes its place after the B
@@ -71,6 +72,7 @@ class KexFrameReferenceList : public KexReferenceList {
   bool PlanBudgets(const KexPictureDescriptor& picture, KexPictureType type);
 
   bool EncodeQueue(bool endOfSequence, bool endOfStream);  // as B pictures
+  bool EndWithinFrame(bool endOfSequence, bool endOfStream);
   bool EncodeQueued(u32 index, KexPictureType type, bool endOfSequence, bool endOfStream);
 
   // The last step for every picture.

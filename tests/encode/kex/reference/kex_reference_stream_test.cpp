@@ -109,6 +109,9 @@ TEST_F(RandomTest, DecodersHaveWhatFramesAndFieldsReferTo) {
     u32 refused = 0;
     const u32 length = 60;
     for (u32 i = 0; i < length; ++i) {
+      if (OneOf(40)) {
+        ASSERT_TRUE(list.StartAnew());
+      }
       KexPictureDescriptor picture = {.taskTag = i, .bottomField = fields == 2 && i % 2 != 0};
       if (OneOf(8)) picture.requestedType = KexPictureType(1 + Below(5));
       if (hasSlots && picture.requestedType == kKexPictureAuto && OneOf(5)) {
@@ -122,7 +125,7 @@ TEST_F(RandomTest, DecodersHaveWhatFramesAndFieldsReferTo) {
       if (!list.EncodePicture(picture)) ++refused;
       ASSERT_EQ(decoders.problem, "") << i;
     }
-    EXPECT_TRUE(list.Flush(false, false));
+    EXPECT_TRUE(list.StartAnew());
     ASSERT_EQ(decoders.problem, "");
     if (!hasSlots) {
       ASSERT_EQ(refused, 0u);
