@@ -76,18 +76,13 @@ bool KexFrameReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   KexPictureDescriptor picture = given;
   KexPictureType type = kKexPictureAuto;
   const Progress before = progress_;
-  const u32 requestedSlot = requestedSlot_;
   if (!Decide(&picture, &type)) {
     progress_ = before;
-    requestedSlot_ = requestedSlot;
     return Refuse(given);
   }
   if (EncodeAs(picture, type)) return true;
   // It may also have been encoded, and a B picture that follows it not.
-  if (progress_.pictureNumber == before.pictureNumber) {
-    progress_ = before;
-    requestedSlot_ = requestedSlot;
-  }
+  if (progress_.pictureNumber == before.pictureNumber) progress_ = before;
   return false;
 }
 
@@ -152,6 +147,18 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
   const KexPictureType requested = TakeRequest(picture);
   if (requested != kKexPictureAuto) *type = requested;
   bool plansAnew = isFirst || requested != kKexPictureAuto;
+  if (isFirst) {
+    *type = kKexPictureIdr;
+    picture->insertHeaders = picture->insertHeadersAlt = true;
+  }
+  if (options_.fieldMode && now.displayNumber == 1) {
+    *type = options_.intraSecondField ? kKexPictureI : kKexPictureP;
+  }
+
+  // An IDR picture that is asked for takes the place of a refresh that can't be seen any more.
+  if (requested == kKexPictureIdr && HasReceiverLostAll(*picture)) now.refreshPictures = 0;
+  const KexPictureType coded = GetCodedType(*type);
+  if (!SettleLongTerm(coded, StartsAnew(coded), picture)) return false;
 
   if (picture->endOfSequence) {
     if (*type == kKexPictureAuto || *type == kKexPictureB) *type = kKexPictureP;
@@ -165,20 +172,6 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
     if (IsDue(planningPeriod_)) isRestartPending_ = true;
     if (isRestartPending_) plansAnew = true;
   }
-  if (isFirst) {
-    *type = kKexPictureIdr;
-    picture->insertHeaders = picture->insertHeadersAlt = true;
-  }
-  if (options_.fieldMode && now.displayNumber == 1) {
-    *type = options_.intraSecondField ? kKexPictureI : kKexPictureP;
-  }
-
-  if (!SelectActive(*type, *picture)) return false;
-  if (onlyLongTerm_) {
-    DropShortTerm(&lists_.newestShortTerm);
-    for (u32& entry : lists_.list0) DropShortTerm(&entry);
-    for (u32& entry : lists_.pendingList1) DropShortTerm(&entry);
-  }
   if (plansAnew) {
     if (plansBudgets_ && !PlanBudgets(*picture, *type)) return false;
     isRestartPending_ = false;
@@ -188,6 +181,12 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
     now.refreshSteps = isIntra ? 0 : refreshStepCount_;
   }
   return true;
+}
+
+// Fields refer to the last one of their parity, but for those of an IDR frame.
+bool KexFrameReferenceList::StartsAnew(KexPictureType type) const {
+  if (type == kKexPictureIdr) return true;
+  return options_.fieldMode ? progress_.displayNumber == 1 : type == kKexPictureI;
 }
 
 // Lets a copy of the list encode what is to come and counts the pictures.
@@ -215,7 +214,7 @@ bool KexFrameReferenceList::EncodeAs(const KexPictureDescriptor& picture, KexPic
   switch (type) {
     case kKexPictureIdr:
       if (!Flush(false, false)) return Refuse(picture);
-      if (progress_.refreshPictures == 0) progress_.displayNumber = 0;
+      if (GetCodedType(type) == kKexPictureIdr) progress_.displayNumber = 0;
       return EncodeAnchor(picture, kKexPictureIdr);
     case kKexPictureI:
     case kKexPictureP:
@@ -311,8 +310,8 @@ bool KexFrameReferenceList::StartAnew() {
 }
 
 bool KexFrameReferenceList::SetupPicture(const KexPictureDescriptor& picture, u32 displayNumber,
-                                         KexPictureType type) {
-  if (progress_.refreshPictures != 0) type = kKexPictureP;
+                                         KexPictureType decided) {
+  const KexPictureType type = GetCodedType(decided);
   record_ = {};
   record_.picture = picture;
   record_.fieldPicture = options_.fieldMode;
@@ -412,7 +411,7 @@ bool KexFrameReferenceList::GetReferences(References* out) {
       const bool refersToFirstField =
           options_.fieldMode && lists_.referenceNumber == 1 && !options_.intraSecondField;
       PromotePending(out);
-      if (onlyLongTerm_) {
+      if (record_.picture.replacesMask) {
         out->list0 = FindNewest(record_.picture.bottomField != refersToFirstField);
         return out->list0 != kKexNone;
       }
@@ -452,7 +451,6 @@ void KexFrameReferenceList::AfterPicture(u32 entry) {
       current = entry;
     }
   }
-  onlyLongTerm_ = false;
   if (options_.fieldMode) lists_.parity = 1 - lists_.parity;
 }
 

@@ -67,6 +67,7 @@ class KexFrameReferenceList : public KexReferenceList {
   bool EncodeAtOnce(const KexPictureDescriptor& given);
   KexPictureType TakeRequest(KexPictureDescriptor* picture);
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type);
+  bool StartsAnew(KexPictureType type) const;
   bool EncodeAs(const KexPictureDescriptor& picture, KexPictureType type);
   bool EncodeAnchor(KexPictureDescriptor picture, KexPictureType type);
   bool PlanBudgets(const KexPictureDescriptor& picture, KexPictureType type);
@@ -83,6 +84,10 @@ class KexFrameReferenceList : public KexReferenceList {
 
   void Accept();
 
+  // While intra refresh runs, all pictures are P pictures.
+  KexPictureType GetCodedType(KexPictureType decided) const {
+    return progress_.refreshPictures != 0 ? kKexPictureP : decided;
+  }
   bool IsDue(u32 period) const { return period != 0 && progress_.pictureNumber % period == 0; }
   bool IsSecondField() const { return options_.fieldMode && progress_.displayNumber % 2 != 0; }
   u32 GetMostQueued() const { return std::min(options_.maxQueued, kMaxQueued); }

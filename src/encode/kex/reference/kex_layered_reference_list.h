@@ -57,7 +57,7 @@ class KexLayeredReferenceList : public KexReferenceList {
 
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
   bool StartGroup(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
-  bool SelectReferences(KexPictureType type, const KexPictureDescriptor& picture);
+  bool SettleReferences(KexPictureType type, KexPictureDescriptor* picture) const;
   bool PlanBudgets(KexPictureType type);
 
   const KexLayerMode mode_;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 #include <vector>
 
@@ -42,6 +43,9 @@ struct DecodingVisitor : KexPictureVisitor {
       }
     }
     ++count;
+    coded.push_back({picture.tag, params.pictureType, picture.frameNumber, picture.orderCount,
+                     params.references[0].taskTag, params.references[2].taskTag,
+                     params.reconstructedLuma, params.picturesLeftP});
     for (H264Decoder& decoder : decoders) {
       if (picture.temporalLayer > u32(&decoder - decoders.data()) && decoders.size() > 1) continue;
       if (!problem.empty()) return true;
@@ -67,11 +71,18 @@ struct DecodingVisitor : KexPictureVisitor {
   std::vector<H264Decoder> decoders;
   std::string problem;
   u32 count = 0;
+  std::vector<std::array<u32, 8>> coded;
 };
 
 struct RandomTest : testing::Test {
   u32 Below(u32 limit) { return u32(random() % limit); }
   bool OneOf(u32 count) { return Below(count) == 0; }
+
+  // That the other side has only some references, perhaps none that is left.
+  void TellOfLosses(u32 slots, KexPictureDescriptor* picture) {
+    picture->replacesMask = true;
+    picture->availableMask = u16(1 + Below((1 << (slots + 1)) - 1));
+  }
 
   std::mt19937 random{15};
 };
@@ -99,38 +110,42 @@ TEST_F(RandomTest, DecodersHaveWhatFramesAndFieldsReferTo) {
                                        .gopSize = {20},
                                        .rateControlOn = OneOf(4)};
     DecodingVisitor decoders(references, 4 + list.GetPocLsbBitsMinus4(config.bPicPattern), 1);
+    DecodingVisitor others = decoders;
     list.visitor = &decoders;
     ASSERT_TRUE(list.Configure(config));
+    KexFrameReferenceList untroubled(list);  // never hears of pictures that are refused
+    untroubled.visitor = &others;
 
     SCOPED_TRACE(testing::Message()
                  << "stream " << stream << (fieldMode ? ", fields" : ", frames") << ", "
                  << references << " references, " << slots << " slots, B " << config.bPicPattern
                  << ", IDR " << config.idrPeriod << ", I " << config.intraPeriod);
-    u32 refused = 0;
-    const u32 length = 60;
-    for (u32 i = 0; i < length; ++i) {
+    u32 accepted = 0;
+    bool bottomField = false;
+    for (u32 i = 0; i < 60; ++i) {
       if (OneOf(40)) {
-        ASSERT_TRUE(list.StartAnew());
+        ASSERT_TRUE(list.StartAnew() && untroubled.StartAnew());
       }
-      KexPictureDescriptor picture = {.taskTag = i, .bottomField = fields == 2 && i % 2 != 0};
+      KexPictureDescriptor picture = {.taskTag = i, .bottomField = bottomField};
       if (OneOf(8)) picture.requestedType = KexPictureType(1 + Below(5));
       if (hasSlots && picture.requestedType == kKexPictureAuto && OneOf(5)) {
         picture.requestsSlot = true;
         picture.slot = Below(slots);
       }
-      if (hasSlots && i > 8 && OneOf(12)) {
-        picture.replacesMask = true;
-        picture.availableMask = u16((1 << slots) - 1);
+      if (OneOf(12)) TellOfLosses(slots, &picture);
+      if (list.EncodePicture(picture)) {
+        ++accepted;
+        ASSERT_TRUE(untroubled.EncodePicture(picture));
+        bottomField = fields == 2 && !bottomField;
+      } else {
+        ASSERT_TRUE(picture.replacesMask || picture.requestsSlot) << i;
       }
-      if (!list.EncodePicture(picture)) ++refused;
       ASSERT_EQ(decoders.problem, "") << i;
+      ASSERT_EQ(decoders.coded, others.coded) << i;
     }
     EXPECT_TRUE(list.StartAnew());
     ASSERT_EQ(decoders.problem, "");
-    if (!hasSlots) {
-      ASSERT_EQ(refused, 0u);
-      ASSERT_EQ(decoders.count, length);
-    }
+    ASSERT_EQ(decoders.count, accepted);
   }
 }
 
@@ -154,8 +169,11 @@ TEST_F(RandomTest, DecodersOfAnyLayersHaveWhatTheirPicturesReferTo) {
                                        .gopSize = {4, 4, 8, 16},
                                        .rateControlOn = OneOf(2)};
     DecodingVisitor decoders(std::max(references, 2u), 4, layers);
+    DecodingVisitor others = decoders;
     list.visitor = &decoders;
     ASSERT_TRUE(list.Configure(config));
+    KexLayeredReferenceList untroubled(list);
+    untroubled.visitor = &others;
 
     // Where there are few places, the lowest layer has to name a slot each time.
     const bool isCrowded =
@@ -164,7 +182,6 @@ TEST_F(RandomTest, DecodersOfAnyLayersHaveWhatTheirPicturesReferTo) {
                  << "stream " << stream << ", " << layers << " layers, " << references
                  << " references, " << slots << " slots, IDR " << config.idrPeriod << ", I "
                  << config.intraPeriod << ", key " << config.keyPicturePeriod);
-    u32 refused = 0;
     for (u32 i = 0; i < 80; ++i) {
       KexPictureDescriptor picture = {.taskTag = i};
       if (OneOf(20)) picture.requestedType = kKexPictureIdr;
@@ -172,11 +189,14 @@ TEST_F(RandomTest, DecodersOfAnyLayersHaveWhatTheirPicturesReferTo) {
         picture.requestsSlot = true;
         picture.slot = isCrowded ? 0 : Below(slots);
       }
-      if (!list.EncodePicture(picture)) ++refused;
+      if (OneOf(12)) TellOfLosses(slots, &picture);
+      if (list.EncodePicture(picture)) {
+        ASSERT_TRUE(untroubled.EncodePicture(picture));
+      } else {
+        ASSERT_TRUE(picture.replacesMask || (picture.requestsSlot && !isCrowded)) << i;
+      }
       ASSERT_EQ(decoders.problem, "") << i;
-    }
-    if (!hasSlots || isCrowded) {
-      ASSERT_EQ(refused, 0u);
+      ASSERT_EQ(decoders.coded, others.coded) << i;
     }
   }
 }
