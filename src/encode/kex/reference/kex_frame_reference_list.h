@@ -71,6 +71,7 @@ class KexFrameReferenceList : public KexReferenceList {
   bool EncodeAs(const KexPictureDescriptor& picture, KexPictureType type);
   bool EncodeAnchor(KexPictureDescriptor picture, KexPictureType type);
   bool PlanBudgets(const KexPictureDescriptor& picture, KexPictureType type);
+  KexPhase GetPhase() const;
 
   bool EncodeQueue(bool endOfSequence, bool endOfStream);  // as B pictures
   bool EndWithinFrame(bool endOfSequence, bool endOfStream);

@@ -249,8 +249,22 @@ bool KexLayeredReferenceList::PlanBudgets(KexPictureType type) {
       isDone[i] = true;
       ++doneCount;
     }
+
+    if (counter.FindRound(ahead.GetPhase()) == 0) continue;
+    u32 rounds = kMaxPlanningTarget;
+    for (u32 i = 0; i < layerCount_; ++i) {
+      if (isDone[i]) continue;  // the others are done by an encoded picture
+      const u32 left = targets[i] - counter.layers[i].GetTotal() - 1;
+      rounds = std::min(rounds, left / counter.round[i].GetTotal());
+    }
+    counter.CountRounds(rounds);
   }
   return true;
+}
+
+KexPhase KexLayeredReferenceList::GetPhase() const {
+  return {progress_.position, progress_.qualityPosition, progress_.forcesIdr,
+          progress_.idr.position, progress_.intra.position};
 }
 
 bool KexLayeredReferenceList::GetReferences(References* out) {

@@ -59,6 +59,7 @@ class KexLayeredReferenceList : public KexReferenceList {
   bool StartGroup(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
   bool SettleReferences(KexPictureType type, KexPictureDescriptor* picture) const;
   bool PlanBudgets(KexPictureType type);
+  KexPhase GetPhase() const;
 
   const KexLayerMode mode_;
   u32 chromaDistance_ = 0;

@@ -19,24 +19,6 @@ constexpr u32 kMaxSlots = 16;  // bits of the masks
 
 }  // namespace
 
-bool KexPictureTypeCounter::VisitPicture(const KexEncodeTaskParams& params) {
-  if (params.pictureType < kKexPictureIdr || params.pictureType > kKexPictureSecondP) return false;
-  if (params.temporalLayer >= kKexTemporalLayers) return true;
-  KexPictureCounts& counts = layers[params.temporalLayer];
-  switch (params.pictureType) {
-    case kKexPictureIdr:
-    case kKexPictureI:
-      ++counts.i;
-      break;
-    case kKexPictureB:
-      ++counts.b;
-      break;
-    default:
-      ++(params.intraRefresh > 0 ? counts.refresh : counts.p);
-  }
-  return true;
-}
-
 KexReferenceList::KexReferenceList(const KexReferenceListParams& params)
     : slotCount_(params.hasLongTermSlots ? std::min(params.longTermSlotCount, kMaxSlots) : 0),
       hasLongTermSlots_(params.hasLongTermSlots),

@@ -2,25 +2,10 @@
 
 #include "core/forward.h"
 #include "encode/kex/reference/kex_encode_task_params.h"
+#include "encode/kex/reference/kex_picture_type_counter.h"
 #include "encode/kex/session/kex_session_config.h"
 
 namespace roz {
-
-// How many pictures of each kind; P pictures that refresh the picture with intra macroblocks are
-// counted apart.
-struct KexPictureCounts {
-  u32 i = 0, p = 0, b = 0, refresh = 0;
-
-  u32 GetTotal() const { return i + p + b + refresh; }
-};
-
-// Counts what a list would encode.
-class KexPictureTypeCounter : public KexPictureVisitor {
- public:
-  bool VisitPicture(const KexEncodeTaskParams& params) override;
-
-  KexPictureCounts layers[kKexTemporalLayers];
-};
 
 struct KexReferenceListParams {
   u32 width = 0, height = 0;
