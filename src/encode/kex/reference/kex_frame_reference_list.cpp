@@ -307,15 +307,14 @@ bool KexFrameReferenceList::Flush(bool endOfSequence, bool endOfStream) {
 bool KexFrameReferenceList::EndWithinFrame(bool endOfSequence, bool endOfStream) {
   lists_.referenceNumber += lists_.referenceNumber % 2;
   progress_.isEnding = true;
+  bool isDone = true;
   while (queuedCount_ != 0) {
     const bool isLast = queuedCount_ == 1;
     lists_.parity = queue_[0].displayNumber % 2;
-    if (!EncodeQueued(0, kKexPictureP, isLast && endOfSequence, isLast && endOfStream)) {
-      return false;
-    }
+    isDone &= EncodeQueued(0, kKexPictureP, isLast && endOfSequence, isLast && endOfStream);
   }
   progress_ = {};
-  return true;
+  return isDone;
 }
 
 bool KexFrameReferenceList::StartAnew() {
