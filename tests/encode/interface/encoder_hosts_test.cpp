@@ -246,6 +246,36 @@ TEST(EncoderHosts, CopiesAreAsDeepAsTheStream) {
   }
 }
 
+// Encoders that would take them for eight bits refuse them, and go on.
+TEST(EncoderHosts, TenBitPicturesNeedAnEncoderThatKnowsThem) {
+  for (Interface interface : {kHevc, kH264, kOlderHevc}) {
+    u32 encoderCount = 0;
+    for (u32 number = 0; number < 2 * kGpuVariantCount; ++number) {
+      const bool isDx11 = number % 2 != 0;
+      interface.variant = GpuVariant(number / 2);
+      SCOPED_TRACE(testing::Message()
+                   << interface.type << (isDx11 ? ", 11, " : ", 9, ") << u32(interface.variant));
+      Application application(interface, isDx11);
+      if (!application.Start(false)) continue;  // there is no such encoder
+      ++encoderCount;
+      application.Submit();
+      const std::vector<u32> eightBits =
+          std::exchange(application.road->pictures, {application.road->AddPicture(true)});
+      const bool knowsThem =
+          interface.type != kOlderHevc.type && interface.variant >= GpuVariant::k142b;
+      EXPECT_EQ(
+          application.Run(5, {interface.pictureProperty, u32(ValueType::Resource), 0, 0, 0, 0}),
+          kEncodeOk);
+      u32 id = 0;
+      EXPECT_EQ(application.Run(interface.submit, {application.At(&id)}),
+                knowsThem ? kEncodeOk : kEncodeFailed);
+      application.road->pictures = eightBits;
+      application.Submit();
+    }
+    EXPECT_GT(encoderCount, 0u);
+  }
+}
+
 // Direct3D 9 has no synchronisation objects to wait for.
 TEST(EncoderHosts, ApplicationsHearOfAPictureWhenItsOutputIsThere) {
   for (const Interface& interface : {kHevc, kH264}) {

@@ -80,6 +80,11 @@ struct KexApplication {
                           0};
     Words display = {0, 0, 0, 1, 640, 480, 66, 30, 30, 1, 0, 1, 0, 0, 0, 0, 0};
     for (Words* const settings : {&full, &layers, &display}) Change(*settings, 2);
+    if (reservedReferences != 0) {
+      full[1] = layers[1] = 1 << 2;
+      full[14] = layers[17] = 1;
+      full[15] = layers[18] = reservedReferences;
+    }
     const u32 status = kind == kDisplay ? Send({50, 0, 1, At(display.data()), 0})
                                         : Send({5, 0, 1, At(stream.data()), 0});
     session = handle;
@@ -87,8 +92,13 @@ struct KexApplication {
   }
   u32 Destroy(Kind kind) { return Send({kind == kDisplay ? 51u : 6u, 0, 1, session, At(output)}); }
 
-  u32 Encode() {
-    Words parameters = {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  u32 Encode(u32 pictureType = 0, u32 receivedReferences = 0) {
+    Words parameters = {0, 0, 0, 1, pictureType, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    if (receivedReferences != 0) {
+      parameters[1] = 1 << 4;
+      parameters[9] = 1;
+      parameters[10] = receivedReferences;
+    }
     Change(parameters, 0);
     const u32 items[] = {1, At(parameters.data()), 2, 0};
     return Run(13, {2, At(items)});
@@ -134,6 +144,7 @@ struct KexApplication {
   KexFirmware firmware;
   bool isHeld = false;  // what comes for the firmware
   std::vector<Words> held;
+  u32 reservedReferences = 0;
   u32 records[16 * 14] = {};
   u32 session = 0, handle = 0;
   u32 output[80] = {};
@@ -323,6 +334,39 @@ TEST(KexHosts, ResourcesMayGoAtAnyMoment) {
           ASSERT_EQ(application.EncodeInPlace(), kEncodeOk);
           EXPECT_EQ(application.ReleaseOutputs(), 1u);
         }
+      }
+    }
+  }
+}
+
+// The other side tells which references it has, and by then none of them is left here.
+TEST(KexHosts, GoOnAfterLateMessagesAboutLostPictures) {
+  constexpr u32 kIdr = 2, kUnknown = 1 << 8;
+  for (const GpuVariant variant : {GpuVariant::k125a, GpuVariant::k142b}) {
+    for (const bool isDx11 : {false, true}) {
+      for (const Kind kind : {kFull, kLayers}) {
+        SCOPED_TRACE(testing::Message() << u32(variant) << (isDx11 ? ", 11, " : ", 9, ") << kind);
+        KexApplication application(variant, isDx11);
+        application.reservedReferences = 2;
+        ASSERT_EQ(application.Create(kind), kEncodeOk);
+        const auto encode = [&](u32 type, u32 received) {
+          application.ReleaseOutputs();
+          return application.Encode(type, received);
+        };
+        for (u32 i = 0; i < 3; ++i) ASSERT_EQ(encode(0, 0), kEncodeOk);
+        EXPECT_EQ(encode(0, kUnknown), kEncodeFailed);
+        EXPECT_EQ(encode(0, kUnknown), kEncodeFailed);
+        EXPECT_EQ(encode(0, 0), kEncodeOk);
+        EXPECT_EQ(encode(0, 1), kEncodeOk);
+
+        // Nothing else than an IDR picture can follow, so it doesn't wait for the layers.
+        EXPECT_EQ(encode(kIdr, kUnknown), kEncodeOk);
+        application.road->FinishWork();
+        constexpr u32 kEncode = 0x3000001, kTypeWord = 16, kCodedIdr = 3;
+        const auto* const picture = application.firmware.tasks.back().Find(kEncode);
+        ASSERT_NE(picture, nullptr);
+        EXPECT_EQ(picture->payload[kTypeWord], kCodedIdr);
+        EXPECT_EQ(encode(0, 0), kEncodeOk);
       }
     }
   }

@@ -49,6 +49,7 @@ class KexFrameReferenceList : public KexReferenceList {
     bool defersHeaders = false, defersHeadersAlt = false;  // that came with it
     u32 refreshPictures = 0;  // P pictures in place of an IDR or I picture
     u32 refreshSteps = 0;     // of a sweep over the picture
+    bool isEnding = false;    // with pictures that no other refers to
   };
 
   // Entries by parity: what the next pictures refer to, and what takes its place after the B
@@ -66,11 +67,14 @@ class KexFrameReferenceList : public KexReferenceList {
   bool EncodeAtOnce(const KexPictureDescriptor& given);
   KexPictureType TakeRequest(KexPictureDescriptor* picture);
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type);
+  bool StartsAnew(KexPictureType type) const;
   bool EncodeAs(const KexPictureDescriptor& picture, KexPictureType type);
   bool EncodeAnchor(KexPictureDescriptor picture, KexPictureType type);
   bool PlanBudgets(const KexPictureDescriptor& picture, KexPictureType type);
+  KexPhase GetPhase() const;
 
   bool EncodeQueue(bool endOfSequence, bool endOfStream);  // as B pictures
+  bool EndWithinFrame(bool endOfSequence, bool endOfStream);
   bool EncodeQueued(u32 index, KexPictureType type, bool endOfSequence, bool endOfStream);
 
   // The last step for every picture.
@@ -81,6 +85,10 @@ class KexFrameReferenceList : public KexReferenceList {
 
   void Accept();
 
+  // While intra refresh runs, all pictures are P pictures.
+  KexPictureType GetCodedType(KexPictureType decided) const {
+    return progress_.refreshPictures != 0 ? kKexPictureP : decided;
+  }
   bool IsDue(u32 period) const { return period != 0 && progress_.pictureNumber % period == 0; }
   bool IsSecondField() const { return options_.fieldMode && progress_.displayNumber % 2 != 0; }
   u32 GetMostQueued() const { return std::min(options_.maxQueued, kMaxQueued); }

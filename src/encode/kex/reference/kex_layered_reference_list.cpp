@@ -106,10 +106,13 @@ bool KexLayeredReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   KexPictureType type = kKexPictureP;
   bool isKey = false;
   const Progress before = progress_;
-  const u32 requestedSlot = requestedSlot_;
-  if (!Decide(&picture, &type, &isKey)) {
+  const bool isRestartPending = isRestartPending_;
+  const auto takeBack = [&] {
     progress_ = before;
-    requestedSlot_ = requestedSlot;
+    isRestartPending_ = isRestartPending;
+  };
+  if (!Decide(&picture, &type, &isKey)) {
+    takeBack();
     return Refuse(given);
   }
 
@@ -127,10 +130,12 @@ bool KexLayeredReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   record_.picturesLeftP = budget.p;
   record_.picturesLeftB = budget.b;
   const Lists lists = lists_;
+  if (picture.replacesMask) {
+    for (u32& entry : lists_.layerEntries) DropShortTerm(&entry);
+  }
   if (!Rebuild()) {
     lists_ = lists;
-    progress_ = before;
-    requestedSlot_ = requestedSlot;
+    takeBack();
     return false;
   }
 
@@ -150,8 +155,9 @@ bool KexLayeredReferenceList::Decide(KexPictureDescriptor* picture, KexPictureTy
     case kKexPictureAuto:
     case kKexPictureP:
       break;
-    case kKexPictureIdr:  // with the next group
+    case kKexPictureIdr:  // with the next group, which begins now where nothing else can follow
       progress_.forcesIdr = true;
+      if (HasReceiverLostAll(*picture)) progress_.position = progress_.qualityPosition = 0;
       break;
     case kKexPictureI:
     case kKexPictureSecondP:
@@ -165,7 +171,7 @@ bool KexLayeredReferenceList::Decide(KexPictureDescriptor* picture, KexPictureTy
     if (progress_.idr.Advance()) *type = kKexPictureIdr;
   }
   const bool plansAnew = progress_.position == 0 && StartGroup(picture, type, isKey);
-  if (!SelectReferences(*type, *picture)) return false;
+  if (!SettleReferences(*type, picture)) return false;
   if (plansAnew) {
     if (!PlanBudgets(*type)) return false;
     isRestartPending_ = false;
@@ -203,17 +209,17 @@ bool KexLayeredReferenceList::StartGroup(KexPictureDescriptor* picture, KexPictu
   return plansAnew;
 }
 
-bool KexLayeredReferenceList::SelectReferences(KexPictureType type,
-                                               const KexPictureDescriptor& picture) {
-  if (!SelectActive(type, picture)) return false;
+bool KexLayeredReferenceList::SettleReferences(KexPictureType type,
+                                               KexPictureDescriptor* picture) const {
+  // Nothing in a group that an I picture begins refers to what was before it, but key pictures do.
+  const bool startsAnew =
+      type == kKexPictureIdr ||
+      (type == kKexPictureI && progress_.position == 0 && progress_.key.period == 0);
+  if (!SettleLongTerm(type, startsAnew, picture)) return false;
   // Decoders would drop a picture of the lowest layer before the next one comes, if they can't keep
   // all references in between beside it.
   const bool isCrowded = GetShortTermCapacity() < kKexLayerReferences[layerCount_ - 1];
-  if (GetStep().layer == 0 && isCrowded && !picture.requestsSlot) return false;
-  if (onlyLongTerm_) {
-    for (u32& entry : lists_.layerEntries) DropShortTerm(&entry);
-  }
-  return true;
+  return GetStep().layer != 0 || !isCrowded || picture->requestsSlot;
 }
 
 // Lets a copy of the list encode what is to come, until every layer has its share.
@@ -243,8 +249,22 @@ bool KexLayeredReferenceList::PlanBudgets(KexPictureType type) {
       isDone[i] = true;
       ++doneCount;
     }
+
+    if (counter.FindRound(ahead.GetPhase()) == 0) continue;
+    u32 rounds = kMaxPlanningTarget;
+    for (u32 i = 0; i < layerCount_; ++i) {
+      if (isDone[i]) continue;  // the others are done by an encoded picture
+      const u32 left = targets[i] - counter.layers[i].GetTotal() - 1;
+      rounds = std::min(rounds, left / counter.round[i].GetTotal());
+    }
+    counter.CountRounds(rounds);
   }
   return true;
+}
+
+KexPhase KexLayeredReferenceList::GetPhase() const {
+  return {progress_.position, progress_.qualityPosition, progress_.forcesIdr,
+          progress_.idr.position, progress_.intra.position};
 }
 
 bool KexLayeredReferenceList::GetReferences(References* out) {
@@ -266,7 +286,6 @@ bool KexLayeredReferenceList::GetReferences(References* out) {
   out->list0 = record_.mgsKeyPicture ? lists_.keyEntry : lists_.layerEntries[step.referenceLayer];
   const u32 slot = out->list0 != kKexNone ? entries_[out->list0].longTermSlot : kKexNone;
   if (out->list0 == kKexNone || (slot != kKexNone && (activeSlots_ >> slot & 1) == 0)) {
-    onlyLongTerm_ = true;
     out->list0 = FindNewest(false);
     if (out->list0 == kKexNone) return false;
   }
@@ -287,7 +306,6 @@ void KexLayeredReferenceList::AfterPicture(u32 entry) {
     lists_.layerEntries[step.layer] = entry;
     if (record_.mgsKeyPicture) lists_.keyEntry = entry;
   }
-  onlyLongTerm_ = false;
 }
 
 }  // namespace roz

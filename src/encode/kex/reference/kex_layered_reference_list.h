@@ -57,8 +57,9 @@ class KexLayeredReferenceList : public KexReferenceList {
 
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
   bool StartGroup(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
-  bool SelectReferences(KexPictureType type, const KexPictureDescriptor& picture);
+  bool SettleReferences(KexPictureType type, KexPictureDescriptor* picture) const;
   bool PlanBudgets(KexPictureType type);
+  KexPhase GetPhase() const;
 
   const KexLayerMode mode_;
   u32 chromaDistance_ = 0;

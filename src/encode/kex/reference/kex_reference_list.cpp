@@ -19,24 +19,6 @@ constexpr u32 kMaxSlots = 16;  // bits of the masks
 
 }  // namespace
 
-bool KexPictureTypeCounter::VisitPicture(const KexEncodeTaskParams& params) {
-  if (params.pictureType < kKexPictureIdr || params.pictureType > kKexPictureSecondP) return false;
-  if (params.temporalLayer >= kKexTemporalLayers) return true;
-  KexPictureCounts& counts = layers[params.temporalLayer];
-  switch (params.pictureType) {
-    case kKexPictureIdr:
-    case kKexPictureI:
-      ++counts.i;
-      break;
-    case kKexPictureB:
-      ++counts.b;
-      break;
-    default:
-      ++(params.intraRefresh > 0 ? counts.refresh : counts.p);
-  }
-  return true;
-}
-
 KexReferenceList::KexReferenceList(const KexReferenceListParams& params)
     : slotCount_(params.hasLongTermSlots ? std::min(params.longTermSlotCount, kMaxSlots) : 0),
       hasLongTermSlots_(params.hasLongTermSlots),
@@ -52,21 +34,26 @@ bool KexReferenceList::Refuse(const KexPictureDescriptor& picture) {
   return false;
 }
 
-bool KexReferenceList::SelectActive(KexPictureType type, const KexPictureDescriptor& picture) {
-  if (picture.replacesMask && picture.availableMask == 0) return false;
-  if (picture.requestsSlot) {
-    if (picture.slot >= slotCount_ || type == kKexPictureSecondP) return false;
-    if (type == kKexPictureIdr && picture.slot != 0) return false;
+bool KexReferenceList::SettleLongTerm(KexPictureType type, bool startsAnew,
+                                      KexPictureDescriptor* picture) const {
+  if (picture->replacesMask && picture->availableMask == 0) return false;
+  if (picture->requestsSlot) {
+    if (picture->slot >= slotCount_ || type == kKexPictureSecondP) return false;
+    if (type == kKexPictureIdr && picture->slot != 0) return false;
   }
+  if (!HasReceiverLostAll(*picture)) return true;
+  picture->replacesMask = false;
+  return startsAnew;
+}
+
+void KexReferenceList::SelectLongTerm() {
+  const KexPictureDescriptor& picture = record_.picture;
   if (picture.requestsSlot) requestedSlot_ = picture.slot;
-  if (picture.replacesMask) {
-    activeSlots_ = picture.availableMask;
-    onlyLongTerm_ = true;
-    for (u32 i = 0; i < entryCount_; ++i) {
-      if (IsShortTerm(i)) entries_[i].inUse = false;
-    }
+  if (!picture.replacesMask) return;
+  activeSlots_ = picture.availableMask;
+  for (u32 i = 0; i < entryCount_; ++i) {
+    if (IsShortTerm(i)) entries_[i].inUse = false;
   }
-  return true;
 }
 
 u32 KexReferenceList::FindNewest(bool bottomField) const {
@@ -148,6 +135,7 @@ bool KexReferenceList::Rebuild() {
 }
 
 bool KexReferenceList::TryRebuild() {
+  SelectLongTerm();
   if (record_.pictureType == kKexPictureIdr) {
     for (KexReferenceEntry& entry : entries_) entry.inUse = false;
     activeSlots_ = occupiedSlots_ = 0;

@@ -2,25 +2,10 @@
 
 #include "core/forward.h"
 #include "encode/kex/reference/kex_encode_task_params.h"
+#include "encode/kex/reference/kex_picture_type_counter.h"
 #include "encode/kex/session/kex_session_config.h"
 
 namespace roz {
-
-// How many pictures of each kind; P pictures that refresh the picture with intra macroblocks are
-// counted apart.
-struct KexPictureCounts {
-  u32 i = 0, p = 0, b = 0, refresh = 0;
-
-  u32 GetTotal() const { return i + p + b + refresh; }
-};
-
-// Counts what a list would encode.
-class KexPictureTypeCounter : public KexPictureVisitor {
- public:
-  bool VisitPicture(const KexEncodeTaskParams& params) override;
-
-  KexPictureCounts layers[kKexTemporalLayers];
-};
 
 struct KexReferenceListParams {
   u32 width = 0, height = 0;
@@ -85,8 +70,13 @@ class KexReferenceList {
   virtual void AfterPicture(u32 entry) = 0;
   bool Rebuild();
 
-  // Long-term references as the picture asks for them. False: it asks for what can't be.
-  bool SelectActive(KexPictureType type, const KexPictureDescriptor& picture);
+  // What the picture asks of the long-term references, which become so when it is encoded. False:
+  // it asks for what can't be. When the receiver has none of them any more, a picture that starts
+  // anew goes on without: none after it refers to those before it.
+  bool SettleLongTerm(KexPictureType type, bool startsAnew, KexPictureDescriptor* picture) const;
+  bool HasReceiverLostAll(const KexPictureDescriptor& picture) const {
+    return picture.replacesMask && (picture.availableMask & occupiedSlots_) == 0;
+  }
   u32 FindNewest(bool bottomField) const;  // of those that may be used; kKexNone
   bool IsShortTerm(u32 entry) const {
     return entry != kKexNone && entries_[entry].longTermSlot == kKexNone;
@@ -106,7 +96,6 @@ class KexReferenceList {
   u16 idrPicId_ = 0;
   u16 activeSlots_ = 0;           // that may be referred to
   u32 requestedSlot_ = kKexNone;  // by a picture; the next one that can takes it
-  bool onlyLongTerm_ = false;
 
   // Pictures that are still to come until the next plan, for the rate control.
   KexPictureCounts budgets_[kKexTemporalLayers];
@@ -114,6 +103,7 @@ class KexReferenceList {
 
  private:
   bool TryRebuild();
+  void SelectLongTerm();
   bool AddCommand(u32 operation, u32 a, u32 b);
   u32 GetPictureNumberDifference(u32 frameNumber) const;
 

@@ -104,7 +104,7 @@ Result KexH264SessionRoot::ReInitialize(VideoDevice* device, const KexReInitPara
 
   u32 idrPicId = 0;
   if (references_ != nullptr) {
-    references_->Flush(false, false);
+    references_->StartAnew();
     idrPicId = references_->GetIdrPicId();
   }
   EndTasks(device);

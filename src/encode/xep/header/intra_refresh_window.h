@@ -7,7 +7,7 @@ namespace roz {
 // Where a stream stands whose pictures are refreshed part by part, not by intra pictures.
 struct IntraRefreshState {
   u32 mode = 0;       // 0 off, 1 once after each IDR picture, 2 again and again
-  u32 period = 1;     // pictures of a cycle
+  u32 period = 1;     // pictures of a cycle, 65,535 at most
   u32 idrPeriod = 0;  // pictures; 0: none
   u32 position = 0;   // of the picture in the IDR period
   u32 pictureCount = 0;
@@ -22,7 +22,8 @@ struct IntraRefreshWindow {
   u32 start = 0, count = 0;
 };
 
-// `blockSize` in pixels. May request an IDR picture, when a cycle ends in the middle of its period.
+// In pixels; the width is a multiple of the block size, and 8,192 at most. May request an IDR
+// picture, when a cycle ends in the middle of its period.
 IntraRefreshWindow ComputeIntraRefreshWindow(IntraRefreshState& state, u32 width, u32 blockSize,
                                              bool deblocks);
 

@@ -106,8 +106,9 @@ Result LegacyHevcTask::Close(const LegacyHevcEncodeOptions& options) {
 }
 
 Result LegacyHevcTask::WritePicture(const LegacyHevcEncodeOptions& options) {
+  // The firmware takes every picture for NV12; one of ten bits would come out as noise.
   const Planes input(inputPicture);
-  if (!input.AreComplete()) return kResultInvalid;
+  if (!input.AreComplete() || inputPicture->format == ResourceFormat::P010) return kResultInvalid;
 
   if (targetPicture != nullptr) {
     const Planes target(targetPicture);
