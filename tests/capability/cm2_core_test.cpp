@@ -289,23 +289,21 @@ TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
   }
 }
 
-// Each eye's film is described for itself, and doesn't know of the other one.
-TEST_F(PlayingMachine, ComposedStereoFilmsAreDecidedUponOnce) {
-  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130c}) {
+// No record has fields in stereo: each eye's film counts alone.
+TEST_F(PlayingMachine, ComposedStereoFilmsAreProcessedLikeOthers) {
+  for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k135a}) {
     SCOPED_TRACE(u32(variant));
     Start(variant);
     CapCore& core = *host->shell->capManager->GetCore();
-    const auto show = [&] {
-      const StreamInfoDX9 film = {
-          .sourceResource = processor.picture, .sourceWidth = 1920, .sourceHeight = 1080};
-      for (u32 eye = 0; eye < 2; ++eye) core.SetStreamInfoDX9(host->device, film);
-      core.SetStreamInfoPCOM(host->device, {.usePcom = 1, .stereoRequested = 1});
-      return Current(FeatureId::Scaling);
+    const auto show = [&](bool isStereo) {
+      core.SetStreamInfoPCOM(host->device, {.usePcom = 1, .stereoRequested = isStereo});
+      core.SetStreamInfoDX9(host->device, {.deinterlaceBit = 0x40,
+                                           .sourceResource = processor.picture,
+                                           .sourceWidth = 1920,
+                                           .sourceHeight = 1080});
+      return std::pair(Current(FeatureId::Deinterlacing), Current(FeatureId::Denoise));
     };
-    show();
-    const u32 decided = show();
-    host->shell->settings->values[kSetting_CmMode_Scaling] = decided + 8;  // for the next decision
-    EXPECT_EQ(show(), decided);
+    EXPECT_EQ(show(true), show(false));
     host->DestroyDevice();
     host.reset();
   }

@@ -40,7 +40,6 @@ class AFSCore : public CapCore {
 
  protected:
   Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) override;
-  void GiveClocksBack(VideoDevice*) override;
   void RecomputeAfterEvent(VideoDevice*, const char* event) override;
   void DescribeState(VideoDevice*, CoreReport&) const override;
 

@@ -71,8 +71,7 @@ Result AFSCore::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
   changed |= Store(snapshot_.deinterlaceBit, info.deinterlaceBit, ROZ_TWEAK(" deinterlacing"));
   changed |= StoreFurtherStreams(info);
   changed |= Store(snapshot_.interlaced, i32(info.deinterlaceBit) > 0, ROZ_TWEAK(" interlaced"));
-  // A composition tells so itself.
-  if (snapshot_.usePcom == 0) snapshot_.stereoActive = IsStereoActive(device);
+  snapshot_.stereoActive = IsStereoActive(device);
   snapshot_.exclusiveMode = GetProvider(device).IsInExclusiveMode();
   streamInfoSource_ = kStreamInfoDX9;
 

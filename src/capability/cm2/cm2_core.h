@@ -69,7 +69,7 @@ class CM2Core : public CapCore {
  protected:
   Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) override;
   Result OnStreamsChanged(VideoDevice* device) override { return RefreshPerformanceLevel(device); }
-  void GiveClocksBack(VideoDevice*) override;
+  void OnVideoEnded(VideoDevice*) override;
   bool HasSecondDemoSide() const override { return true; }
   void DescribeState(VideoDevice*, CoreReport&) const override;
 
@@ -123,6 +123,7 @@ class CM2Core : public CapCore {
   u32 clockwellEventCount_ = 0;
   std::optional<u32> levelPolicy_;  // for which the records were loaded
   bool hasBaseClocks_ = false;
+  bool asksAnew_ = false;  // also for the same clocks: the last request may be gone
 };
 
 }  // namespace roz

@@ -73,9 +73,7 @@ Result CM2Core::SetStreamInfoDX9(VideoDevice* device, const StreamInfoDX9& info)
   changed |= StoreFurtherStreams(info);
   changed |= Store(snapshot_.exclusiveMode, GetProvider(device).IsInExclusiveMode(),
                    ROZ_TWEAK(" exclusive mode"));
-  if (snapshot_.usePcom == 0) {  // a composition tells so itself
-    changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
-  }
+  changed |= Store(snapshot_.stereoActive, IsStereoActive(device), ROZ_TWEAK(" stereo"));
   changed |= StoreQuality(device, marks.isShared);
   ChangeDecisions([](Decisions& decisions) {
     decisions.streamCount = 1;

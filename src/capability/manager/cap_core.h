@@ -63,7 +63,8 @@ class CapCore : public RootObject {
   Result UpdateDecodeStreamFormat(u32 width, u32 height, u32 format, u32 streamId);
   Result MarkStreamActive(VideoDevice*, u32 streamId);
 
-  // A device goes away. Its decoders may have been left behind.
+  // A device goes away. Its decoders may have been left behind, whose timers post events.
+  void ForgetStreams(VideoDevice* device) { streams_.RemoveStreamsOf(device); }
   virtual void ForgetDevice(VideoDevice*);
 
   // --- Streams of processors
@@ -142,7 +143,7 @@ class CapCore : public RootObject {
 
   virtual Result OnStreamRegistered(VideoDevice*, const StreamDescriptor&) { return kResultOk; }
   virtual Result OnStreamsChanged(VideoDevice*) { return kResultOk; }
-  virtual void GiveClocksBack(VideoDevice*) {}
+  virtual void OnVideoEnded(VideoDevice*) {}
   virtual void RecomputeAfterEvent(VideoDevice*, const char* event);
   virtual bool HasSecondDemoSide() const { return false; }  // the override may be for side 2 too
   virtual void DescribeState(VideoDevice*, CoreReport&) const;
@@ -167,8 +168,8 @@ class CapCore : public RootObject {
   bool StoreQuality(VideoDevice*, bool isOff);         // by a mark; whether more or less is allowed
   bool StoreFrameRate(VideoDevice*);  // the estimate for the stream; whether it has changed
 
-  // Asks the driver for clocks in 10 kHz; 0 gives them back. It keeps a request as long as the
-  // device that made it, so all devices that have made one change theirs together.
+  // Asks the driver for clocks in 10 kHz; 0 gives them back. It keeps the last request of each
+  // device as long as that is there.
   Result SendClocks(VideoDevice*, u32 engine, u32 memory, u32 pixels);
   bool HoldsClocks() const { return !clockDevices_.empty(); }
 
@@ -186,7 +187,8 @@ class CapCore : public RootObject {
   std::atomic<bool> isDx11Active_ = false;
 
  private:
-  // The last one has closed. Whatever still plays describes itself with its next picture.
+  // The last one has closed: no device needs clocks any more. Whatever still plays describes itself
+  // with its next picture.
   void EndVideo(VideoDevice*);
 
   mutable OsMutex decisionsMutex_;

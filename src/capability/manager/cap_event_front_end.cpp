@@ -120,7 +120,11 @@ void CapEventFrontEnd::DetachDevice(VideoDevice* device) {
   if (HearsOfUnderlay(*device)) {
     for (const NotificationKind kind : kUnderlayKinds) DetachObject(this, device, kind);
   }
-  DropEvents(device);  // these might register a stream
+  RunOnCore([device](CapCore& core) {
+    core.ForgetStreams(device);
+    return kResultOk;
+  });
+  DropEvents(device);  // these might register a stream, or ask for clocks
   RunOnCore([device](CapCore& core) {
     core.ForgetDevice(device);
     return kResultOk;
