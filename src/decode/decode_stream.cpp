@@ -43,6 +43,11 @@ u32 DecodeStream::GetCodecHeight() { return decoder_.GetCodecHeight(); }
 
 // --- One picture
 
+bool DecodeStream::HasRoom(VideoDevice* device) {
+  JoinWorker();
+  return decoder_.HasRoom(device);
+}
+
 Result DecodeStream::SetRenderTarget(VideoDevice* device, VideoResource* orNull) {
   if (orNull != nullptr) JoinWorker();
   return decoder_.SetRenderTarget(device, orNull);

@@ -33,6 +33,7 @@ class DecodeStream : public RootObject {
 
   // --- One picture
 
+  bool HasRoom(VideoDevice*);  // else SubmitBuffers waits for the GPU
   Result SetRenderTarget(VideoDevice*, VideoResource* orNull);
   Result QueueExecute(VideoDevice*);
   Result SubmitBuffers(VideoDevice*, const DecodeBufferList&);  // null buffers are left out

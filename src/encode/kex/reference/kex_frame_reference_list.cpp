@@ -314,6 +314,7 @@ bool KexFrameReferenceList::EndWithinFrame(bool endOfSequence, bool endOfStream)
     isDone &= EncodeQueued(0, kKexPictureP, isLast && endOfSequence, isLast && endOfStream);
   }
   progress_ = {};
+  isRestartPending_ = true;  // what the rate control was told ends here, too
   return isDone;
 }
 

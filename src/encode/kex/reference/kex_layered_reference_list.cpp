@@ -157,7 +157,7 @@ bool KexLayeredReferenceList::Decide(KexPictureDescriptor* picture, KexPictureTy
       break;
     case kKexPictureIdr:  // with the next group, which begins now where nothing else can follow
       progress_.forcesIdr = true;
-      if (HasReceiverLostAll(*picture)) progress_.position = progress_.qualityPosition = 0;
+      if (HasReceiverLostAll(*picture)) SkipGroup();
       break;
     case kKexPictureI:
     case kKexPictureSecondP:
@@ -177,6 +177,12 @@ bool KexLayeredReferenceList::Decide(KexPictureDescriptor* picture, KexPictureTy
     isRestartPending_ = false;
   }
   return true;
+}
+
+// The rest of the group counts as encoded: plans are due in whole groups.
+void KexLayeredReferenceList::SkipGroup() {
+  progress_.pictureNumber += (groupLength_ - progress_.position) % groupLength_;
+  progress_.position = progress_.qualityPosition = 0;
 }
 
 // Whether the budgets have to be planned anew.

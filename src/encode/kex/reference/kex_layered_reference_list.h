@@ -56,6 +56,7 @@ class KexLayeredReferenceList : public KexReferenceList {
   void AfterPicture(u32 entry) override;
 
   bool Decide(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
+  void SkipGroup();
   bool StartGroup(KexPictureDescriptor* picture, KexPictureType* type, bool* isKey);
   bool SettleReferences(KexPictureType type, KexPictureDescriptor* picture) const;
   bool PlanBudgets(KexPictureType type);

@@ -104,7 +104,7 @@ Result KexH264SessionRoot::ReInitialize(VideoDevice* device, const KexReInitPara
 
   u32 idrPicId = 0;
   if (references_ != nullptr) {
-    references_->StartAnew();
+    references_->Flush(false, false);
     idrPicId = references_->GetIdrPicId();
   }
   EndTasks(device);
