@@ -246,8 +246,9 @@ TEST(EncoderHosts, CopiesAreAsDeepAsTheStream) {
   }
 }
 
-// Encoders that would take them for eight bits refuse them, and go on.
-TEST(EncoderHosts, TenBitPicturesNeedAnEncoderThatKnowsThem) {
+// A session of each encoder that a GPU has, on both front ends.
+template <typename Use>
+void WithEachEncoder(const Use& use) {
   for (Interface interface : {kHevc, kH264, kOlderHevc}) {
     u32 encoderCount = 0;
     for (u32 number = 0; number < 2 * kGpuVariantCount; ++number) {
@@ -258,22 +259,28 @@ TEST(EncoderHosts, TenBitPicturesNeedAnEncoderThatKnowsThem) {
       Application application(interface, isDx11);
       if (!application.Start(false)) continue;  // there is no such encoder
       ++encoderCount;
-      application.Submit();
-      const std::vector<u32> eightBits =
-          std::exchange(application.road->pictures, {application.road->AddPicture(true)});
-      const bool knowsThem =
-          interface.type != kOlderHevc.type && interface.variant >= GpuVariant::k142b;
-      EXPECT_EQ(
-          application.Run(5, {interface.pictureProperty, u32(ValueType::Resource), 0, 0, 0, 0}),
-          kEncodeOk);
-      u32 id = 0;
-      EXPECT_EQ(application.Run(interface.submit, {application.At(&id)}),
-                knowsThem ? kEncodeOk : kEncodeFailed);
-      application.road->pictures = eightBits;
-      application.Submit();
+      use(interface, application);
     }
     EXPECT_GT(encoderCount, 0u);
   }
+}
+
+// Encoders that would take them for eight bits refuse them, and go on.
+TEST(EncoderHosts, TenBitPicturesNeedAnEncoderThatKnowsThem) {
+  WithEachEncoder([](const Interface& interface, Application& application) {
+    application.Submit();
+    const std::vector<u32> eightBits =
+        std::exchange(application.road->pictures, {application.road->AddPicture(true)});
+    const bool knowsThem =
+        interface.type != kOlderHevc.type && interface.variant >= GpuVariant::k142b;
+    EXPECT_EQ(application.Run(5, {interface.pictureProperty, u32(ValueType::Resource), 0, 0, 0, 0}),
+              kEncodeOk);
+    u32 id = 0;
+    EXPECT_EQ(application.Run(interface.submit, {application.At(&id)}),
+              knowsThem ? kEncodeOk : kEncodeFailed);
+    application.road->pictures = eightBits;
+    application.Submit();
+  });
 }
 
 // Direct3D 9 has no synchronisation objects to wait for.
@@ -420,37 +427,26 @@ TEST(EncoderHosts, RecordingsMayEndWhileAPictureIsUnderWay) {
 // encoded all the same: the ones behind them refer to them.
 TEST(EncoderHosts, PicturesThatWaitMayGo) {
   constexpr u32 kPictures = 24;  // more than have room at once
-  for (Interface interface : {kHevc, kH264, kOlderHevc}) {
-    u32 encoderCount = 0;
-    for (u32 number = 0; number < 2 * kGpuVariantCount; ++number) {
-      const bool isDx11 = number % 2 != 0;
-      interface.variant = GpuVariant(number / 2);
-      SCOPED_TRACE(testing::Message()
-                   << interface.type << (isDx11 ? ", 11, " : ", 9, ") << u32(interface.variant));
-      Application application(interface, isDx11);
-      application.block->answersAtOnce = false;
-      if (!application.Start(false)) continue;  // there is no such encoder
-      ++encoderCount;
-      std::vector<u32> ids, read;
-      for (u32 i = 0; i < kPictures; ++i) ids.push_back(application.Submit());
-      application.road->FinishWork();
-      EXPECT_LT(application.block->tasks.size(), kPictures);
-      application.road->RemovePicture(application.road->pictures[0]);
-      application.road->pictures.clear();
+  WithEachEncoder([&](const Interface&, Application& application) {
+    application.block->answersAtOnce = false;
+    std::vector<u32> ids, read;
+    for (u32 i = 0; i < kPictures; ++i) ids.push_back(application.Submit());
+    application.road->FinishWork();
+    EXPECT_LT(application.block->tasks.size(), kPictures);
+    application.road->RemovePicture(application.road->pictures[0]);
+    application.road->pictures.clear();
 
-      for (u32 i = 0; i < 2 * kPictures; ++i) {
-        application.AnswerOldest();
-        if (const u32 id = application.ReadPicture()) read.push_back(id);
-      }
-      EXPECT_EQ(read, ids);
-      application.road->pictures = {application.road->AddPicture()};
-      application.block->answersAtOnce = true;
-      const u32 next = application.Submit();
-      application.road->FinishWork();
-      EXPECT_EQ(application.ReadPicture(), next);
+    for (u32 i = 0; i < 2 * kPictures; ++i) {
+      application.AnswerOldest();
+      if (const u32 id = application.ReadPicture()) read.push_back(id);
     }
-    EXPECT_GT(encoderCount, 0u);
-  }
+    EXPECT_EQ(read, ids);
+    application.road->pictures = {application.road->AddPicture()};
+    application.block->answersAtOnce = true;
+    const u32 next = application.Submit();
+    application.road->FinishWork();
+    EXPECT_EQ(application.ReadPicture(), next);
+  });
 }
 
 // Whatever an application destroys of what it has handed over, the next picture is encoded.
