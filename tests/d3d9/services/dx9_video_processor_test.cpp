@@ -83,6 +83,8 @@ TEST(BltTimes, SeeRepeatsAndJumps) {
       {604, 101, 2, false, true},
       {500, 101, 3, false, true},
       {500, 101, 3, true, false},
+      {900, 0, 3, false, false},
+      {999, 1, 3, false, false},
       {kLast, 100, 3, false, true},
       {-kLast, 100, 3, false, true},
       {kLast, 100, 3, false, true},
