@@ -76,12 +76,8 @@ bool KexFrameReferenceList::EncodePicture(const KexPictureDescriptor& given) {
   KexPictureDescriptor picture = given;
   KexPictureType type = kKexPictureAuto;
   const Progress before = progress_;
-  if (!Decide(&picture, &type)) {
-    progress_ = before;
-    return Refuse(given);
-  }
-  if (EncodeAs(picture, type)) return true;
-  // It may also have been encoded, and a B picture that follows it not.
+  if (Decide(&picture, &type) ? EncodeAs(picture, type) : Refuse(given)) return true;
+  // It may also have been encoded, and one that was held back not. That ends a stream of fields.
   if (progress_.pictureNumber == before.pictureNumber) progress_ = before;
   return false;
 }
@@ -134,7 +130,7 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
   Progress& now = progress_;
   const bool isFirst = now.pictureNumber == 0;
   if (options_.fieldMode) {
-    if (!isFirst && picture->bottomField != now.nextIsBottom) return false;
+    if (now.nextIsBottom == !picture->bottomField) return false;
     now.nextIsBottom = !picture->bottomField;
   }
 
@@ -168,7 +164,7 @@ bool KexFrameReferenceList::Decide(KexPictureDescriptor* picture, KexPictureType
     }
   }
 
-  if (plansBudgets_ && !isFirst) {
+  if (plansBudgets_) {
     if (IsDue(planningPeriod_)) isRestartPending_ = true;
     if (isRestartPending_) plansAnew = true;
   }
@@ -266,22 +262,27 @@ bool KexFrameReferenceList::EncodeQueue(bool endOfSequence, bool endOfStream) {
   if (queuedCount_ == 0) return true;
   if (options_.fieldMode && queue_[queuedCount_ - 1].displayNumber % 2 == 0) return false;
   while (queuedCount_ != 0) {
-    const bool isLast = queuedCount_ == 1;
-    if (!EncodeQueued(0, kKexPictureB, isLast && endOfSequence, isLast && endOfStream))
-      return false;
+    if (!EncodeQueued(0, kKexPictureB, endOfSequence, endOfStream)) return false;
   }
   return true;
 }
 
+// What ends the stream goes to the last one.
 bool KexFrameReferenceList::EncodeQueued(u32 index, KexPictureType type, bool endOfSequence,
                                          bool endOfStream) {
   Queued next = queue_[index];
-  next.picture.endOfSequence = endOfSequence;
-  next.picture.endOfStream = endOfStream;
+  next.picture.endOfSequence = endOfSequence && queuedCount_ == 1;
+  next.picture.endOfStream = endOfStream && queuedCount_ == 1;
   // It counts as queued until it is done: that tells a B picture whether others follow.
   const bool isDone = SetupPicture(next.picture, next.displayNumber, type);
   std::copy(queue_ + index + 1, queue_ + queuedCount_, queue_ + index);
   --queuedCount_;
+  // After half a frame all others would refer to fields of the wrong parity. Frames go on with the
+  // field that has begun them.
+  if (!isDone && options_.fieldMode && !progress_.isEnding) {
+    EndWithinFrame(endOfSequence, endOfStream);
+    progress_.nextIsBottom = next.picture.bottomField == (next.displayNumber % 2 == 0);
+  }
   return isDone;
 }
 
@@ -293,28 +294,24 @@ bool KexFrameReferenceList::Flush(bool endOfSequence, bool endOfStream) {
   }
 
   // The last frame becomes the reference of the others.
-  const bool isOnly = queuedCount_ == fields;
-  if (options_.fieldMode && !EncodeQueued(queuedCount_ - 2, kKexPictureP, false, false)) {
-    return false;
-  }
-  return EncodeQueued(queuedCount_ - 1, kKexPictureP, isOnly && endOfSequence,
-                      isOnly && endOfStream) &&
+  return (!options_.fieldMode ||
+          EncodeQueued(queuedCount_ - 2, kKexPictureP, endOfSequence, endOfStream)) &&
+         EncodeQueued(queuedCount_ - 1, kKexPictureP, endOfSequence, endOfStream) &&
          EncodeQueue(endOfSequence, endOfStream);
 }
 
-// A frame whose second field is still to come stays a single field, and that field becomes the
-// first of another stream. B pictures would refer to both: those that wait become P pictures.
+// A frame whose second field is still to come, or has failed, stays a single field, and the next
+// one becomes the first of another stream. B pictures would refer to both: those that wait become P
+// pictures.
 bool KexFrameReferenceList::EndWithinFrame(bool endOfSequence, bool endOfStream) {
   lists_.referenceNumber += lists_.referenceNumber % 2;
   progress_.isEnding = true;
   bool isDone = true;
   while (queuedCount_ != 0) {
-    const bool isLast = queuedCount_ == 1;
     lists_.parity = queue_[0].displayNumber % 2;
-    isDone &= EncodeQueued(0, kKexPictureP, isLast && endOfSequence, isLast && endOfStream);
+    isDone &= EncodeQueued(0, kKexPictureP, endOfSequence, endOfStream);
   }
   progress_ = {};
-  isRestartPending_ = true;  // what the rate control was told ends here, too
   return isDone;
 }
 

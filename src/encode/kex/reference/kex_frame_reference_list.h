@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 
 #include "encode/kex/reference/kex_reference_list.h"
 
@@ -44,7 +45,7 @@ class KexFrameReferenceList : public KexReferenceList {
   struct Progress {
     u32 pictureNumber = 0;  // of all that were accepted
     u32 displayNumber = 0;  // since the last IDR picture
-    bool nextIsBottom = true;
+    std::optional<bool> nextIsBottom;
     KexPictureType deferredType = kKexPictureAuto;         // asked for with a second field
     bool defersHeaders = false, defersHeadersAlt = false;  // that came with it
     u32 refreshPictures = 0;  // P pictures in place of an IDR or I picture
