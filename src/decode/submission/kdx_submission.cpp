@@ -23,7 +23,6 @@ constexpr u32 kCommandWords = 256;
 constexpr u32 kContextBytes = 0x8000, kContextAlignment = 0x80;
 constexpr u32 kDiscardCommands = 0x200;  // in DecodeBufferOptions::tossPoints
 constexpr u32 kTrailerCommand = 0x400;
-constexpr u32 kPatchInUse = 0x95;  // no address in the commands, but the GPU uses the memory
 
 // Where the buffers of a submission go, in the order in which the block is told.
 struct BufferCommand {
