@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <mutex>
 
 #include "core/device/engine_kind.h"
@@ -8,9 +9,12 @@
 
 namespace roz {
 
-// Clocks in 10 kHz: two of the video engines, by which rows are ranked, then engine and memory.
+// Clocks in 10 kHz: two of the video engines, by which rows are ranked first, then engine and
+// memory.
 struct LevelRow {
   u32 values[4] = {};
+
+  auto operator<=>(const LevelRow&) const = default;
 };
 
 // The clocks that encoders need. Each registers with a level, and the kernel driver is asked for

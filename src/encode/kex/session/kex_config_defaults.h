@@ -12,6 +12,7 @@ struct KexStreamParams {
   u32 profile = 0, level = 0;  // as H.264 numbers them
   u32 preset = 0;              // 1 fast, 5 balanced, 10 best
   bool fieldMode = false;      // pictures are fields
+  u32 usage = 0;               // the engine's code, of a new stream; nothing depends on it
 };
 
 // What the configuration of a session depends on.

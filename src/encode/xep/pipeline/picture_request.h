@@ -138,4 +138,6 @@ class PictureRequest : public RootObject {
   bool isHeaderDelivered_ = false, isTrailerDelivered_ = false;
 };
 
+u32 GetPictureDataSize(VideoResource& picture);  // the bytes of its rows
+
 }  // namespace roz

@@ -124,6 +124,7 @@ TEST_F(KexSessionTest, StreamsAdaptWithoutANewBeginning) {
   constexpr u32 kAll = kKexPictureControl | kKexRateControl | kKexVui;
   for (const bool fieldMode : {false, true}) {
     KexFullParams params = {.stream = kStream};
+    params.stream.height = 360;  // no whole macroblocks, in frames or fields
     params.stream.fieldMode = fieldMode;
     params.stream.profile = 77;
     ASSERT_EQ(OpenFull(params), kResultOk);
