@@ -102,6 +102,7 @@ Result HdrProcessor::RunTwoPasses(VideoDevice* device, const HdrPicture& picture
   if (!isMapped) {
     return converter.Run(device, to, from, picture.toRect, picture.fromRect, matrix, settings);
   }
+  if (IsTenBitRgb(to->format)) return kResultFailed;  // the second pass doesn't write them
 
   *outcome = transfer != kGamma ? Outcome::ToneAndColor : Outcome::Color;
   Result result =
@@ -136,7 +137,8 @@ Result HdrProcessor::ConvertToRgbHdr(VideoDevice* device, VideoResource* to, Vid
   Outcome outcome = Outcome::Bypass;
   Result result = kResultFailed;
   if (!isCombined) result = RunTwoPasses(device, picture, matrix, mode, &outcome);
-  if (result != kResultOk) {  // later families only have the kernel for all at once
+  // Later families, and ten bits whose tones are mapped, only have the kernel for all at once.
+  if (result != kResultOk) {
     const bool isHdr = IsHdr(picture.sourceTransfer);
     picture.mapsTones =
         mode == kMapsToDisplay && (isHdr || matrix.matrixId == kMatrixFromBt2020Full);

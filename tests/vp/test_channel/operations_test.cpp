@@ -211,6 +211,19 @@ TEST(Operations, HandOnTheirWordsInTheOrderOfTheKernel) {
   EXPECT_EQ(operations.Get<f32>(32, 8), 3);
 }
 
+TEST(Operations, TakeUnknownTransferCurvesForPq) {
+  Operations operations(GpuVariant::k130c);
+  VideoResource *const from = operations.Make(Format::P010), *const to =
+                                                                 operations.Make(Format::P010);
+  for (const auto& [code, transfer] : {std::pair{0u, 0u}, {3u, 3u}, {4u, 1u}, {~0u, 1u}}) {
+    const u32 target[] = {0, 3, 1, code};
+    Words words = MakeParameters({.id = 353});
+    words[37] = u32(reinterpret_cast<uintptr_t>(target));
+    EXPECT_EQ(operations.Perform(353, {from, to}, words), kResultOk);
+    EXPECT_EQ(operations.Get<u32>(149, 29), transfer) << code;
+  }
+}
+
 // --- Constants
 
 TEST(Operations, DescribeTheirSurfacesInConstants) {

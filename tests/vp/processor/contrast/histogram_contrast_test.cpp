@@ -4,8 +4,10 @@
 
 #include <cmath>
 #include <cstring>
+#include <map>
 
 #include "core/resource/video_resource.h"
+#include "core/video/surface_blitter.h"
 #include "tests/vp/created_resources.h"
 #include "tests/vp/granted_features.h"
 #include "tests/vp/pass_scene.h"
@@ -66,6 +68,37 @@ TEST_F(HistogramContrast, IsCheckedWhereATuningToolAsks) {
   for (u32 frame = 0; frame < 2; ++frame) {
     ASSERT_EQ(Run(true, false, 320), kResultOk);
     EXPECT_EQ(filter.GetCheckHistogram()[0], 320 * 480);
+  }
+}
+
+// Luma of what is filled.
+struct Painter : SurfaceBlitter {
+  Result BltFallback(VideoDevice*, VideoResource*, VideoResource*, const FloatRect&,
+                     const FloatRect&, const BlitParams&) override {
+    return kResultFailed;
+  }
+  Result ColorFillImpl(VideoDevice*, VideoResource*, u32 color, const FloatRect& rect) override {
+    for (u32 y = u32(rect.top); y < u32(rect.bottom); ++y) {
+      for (u32 x = u32(rect.left); x < u32(rect.right); ++x) pixels[{x, y}] = color >> 16;
+    }
+    return kResultOk;
+  }
+  std::map<std::pair<u32, u32>, u32> pixels;
+};
+
+TEST_F(HistogramContrast, ShowsItsCurvesToATuningTool) {
+  PublishedTweaks tweaks{*device->shell};
+  tweaks.Publish("ContrastSecondCurve", 1);
+  auto owned = std::make_unique<Painter>();
+  auto& pixels = owned->pixels;
+  device->surfaceBlitter = std::move(owned);
+  for (const u32 scale : {2u, 1u}) {
+    to->height = scale == 2 ? 480 : 720;
+    pixels.clear();
+    ASSERT_EQ(Run(true, false), kResultOk);
+    EXPECT_EQ(pixels.size(), 256 / scale * 256 / scale) << "nothing lies outside";
+    EXPECT_EQ((pixels[{2, 20}]), 0xC0u) << "a band";
+    EXPECT_EQ((pixels[{8 / scale, 20}]), 0x80u) << "between two";
   }
 }
 

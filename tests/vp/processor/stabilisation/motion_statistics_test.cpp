@@ -187,6 +187,22 @@ TEST_F(MotionStatistics, ShowTheirWork) {
   }
 }
 
+// So that a tuning tool can measure the steps one by one.
+TEST_F(MotionStatistics, WaitAtEachSizeWhenAsked) {
+  PublishedTweaks tweaks(*scene.device.shell);
+  features.Grant(FeatureId::ImageStabilization, 2);
+  ASSERT_EQ(Run(), kResultOk);
+  const auto countLocks = [&] {
+    constexpr u32 kMany = 1000;
+    scene.device.failLock = kMany;
+    EXPECT_EQ(Run(), kResultOk);
+    return kMany - std::exchange(scene.device.failLock, 0u);
+  };
+  const u32 usual = countLocks();
+  tweaks.Publish("MotionWaitsForPlaces", 1);
+  EXPECT_GE(countLocks(), usual + 3) << "three sizes";
+}
+
 TEST_F(MotionStatistics, SearchASingleLevel) {
   VideoResource* results = nullptr;
   scene.device.CreateDefaultResource(&results, 1920, 1200, ResourceFormat::XRGB8888);
