@@ -213,8 +213,8 @@ TEST(Operations, HandOnTheirWordsInTheOrderOfTheKernel) {
 
 TEST(Operations, TakeUnknownTransferCurvesForPq) {
   Operations operations(GpuVariant::k130c);
-  VideoResource *const from = operations.Make(Format::P010), *const to =
-                                                                 operations.Make(Format::P010);
+  VideoResource* const from = operations.Make(Format::P010);
+  VideoResource* const to = operations.Make(Format::P010);
   for (const auto& [code, transfer] : {std::pair{0u, 0u}, {3u, 3u}, {4u, 1u}, {~0u, 1u}}) {
     const u32 target[] = {0, 3, 1, code};
     Words words = MakeParameters({.id = 353});
