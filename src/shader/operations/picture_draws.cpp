@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
@@ -320,19 +321,23 @@ Result FinishBlockMap(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, f
 }
 
 Result MakeAnaglyph(VideoDevice* device, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                    const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint) {
+                    const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint,
+                    bool haveRedFirst) {
   const FloatRect texels = {firstPoint.x, firstPoint.y, firstPoint.x + toRect.right - toRect.left,
                             firstPoint.y + toRect.bottom - toRect.top};
   const IndexedEntry shift = Register(4, (secondPoint.x - firstPoint.x) / f32(first->width),
                                       (secondPoint.y - firstPoint.y) / f32(first->height));
-  return RunShaderDraw(device, {.operation = 69,
-                                .textures = TextureInputs{{first}, {second}},
-                                .targets = ColorTargets{{to, to->format, kNumberUnorm}},
-                                .textureRect = &texels,
-                                .positionRect = toRect,
-                                .width = first->width,
-                                .height = first->height,
-                                .vertexEntries = {&shift, 1}});
+  TextureView view;
+  if (haveRedFirst) std::swap(view.channels[0], view.channels[2]);
+  return RunShaderDraw(device,
+                       {.operation = 69,
+                        .textures = TextureInputs{{first, view}, {second, view}},
+                        .targets = ColorTargets{{to, to->format, kNumberUnorm, haveRedFirst}},
+                        .textureRect = &texels,
+                        .positionRect = toRect,
+                        .width = first->width,
+                        .height = first->height,
+                        .vertexEntries = {&shift, 1}});
 }
 
 Result SharpenPlane(VideoDevice* device, SurfaceBase* to, SurfaceBase* from, const FloatRect& rect,

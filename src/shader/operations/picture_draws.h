@@ -71,7 +71,8 @@ Result FinishBlockMap(VideoDevice*, SurfaceBase* to, SurfaceBase* from, f32 stre
 
 // Combines two pictures into a rectangle of the target; they are read from points of their own.
 Result MakeAnaglyph(VideoDevice*, SurfaceBase* to, SurfaceBase* first, SurfaceBase* second,
-                    const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint);
+                    const FloatRect& toRect, FloatPoint firstPoint, FloatPoint secondPoint,
+                    bool haveRedFirst = false);
 
 // Sharpens a plane.
 Result SharpenPlane(VideoDevice*, SurfaceBase* to, SurfaceBase* from, const FloatRect&, FloatPoint,

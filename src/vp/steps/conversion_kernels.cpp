@@ -4,7 +4,6 @@
 #include "core/video/color_conversion.h"
 #include "core/video/gamut_matrix.h"
 #include "gpu/surfaces/surface_base.h"
-#include "vp/component_order.h"
 #include "vp/compose/kernels/layer_geometry.h"
 #include "vp/steps/kernel_geometry.h"
 
@@ -242,8 +241,7 @@ Result LaunchRgbToNv12Conversion(VideoDevice* device, SurfaceBase* toLuma, Surfa
                             {m[10], m[7], m[4], isP010 ? 0 : m[1]},
                             {m[11], m[8], m[5], isP010 ? 0 : m[2]}};
   KernelLauncher launch(device, isHdr ? kHdrRgbToNv12 : kRgbToNv12);
-  const u32 order =
-      HasRedFirst(from->GetResource()->format) ? u32(kKnvOrderBGRA) : u32(kKnvOrderRGBA);
+  const u32 order = GetChannelOrder(from->GetResource()->format);
   launch.Image(from->GetResource(), 0, {order, isHalfFloat ? u32(kKnvHalf) : kKnvUnorm8});
   launch.Image(toLuma->GetResource(), 0, {kKnvOrderR, channelType});
   launch.Image(toChroma->GetResource(), 1, {kKnvOrderRG, channelType});

@@ -5,6 +5,7 @@
 #include "compute/kernel_launcher.h"
 #include "core/float_rect.h"
 #include "core/forward.h"
+#include "vp/component_order.h"
 
 // What the launches of picture kernels have in common.
 namespace roz {
@@ -60,6 +61,11 @@ inline constexpr KnvImageFormat kFourChannels = {kKnvOrderRGBA, kKnvUnorm8};
 inline constexpr KnvImageFormat kOneInteger = {kKnvOrderR, kKnvUint8};
 inline constexpr KnvImageFormat kTwoIntegers = {kKnvOrderRG, kKnvUint8};
 inline constexpr KnvImageFormat kFourIntegers = {kKnvOrderRGBA, kKnvUint8};
+
+// In which kernels see the channels of RGB pictures, blue first.
+constexpr u32 GetChannelOrder(ResourceFormat format) {
+  return HasRedFirst(format) ? kKnvOrderBGRA : kKnvOrderRGBA;
+}
 
 // One argument of three for a matrix.
 struct MatrixRow {

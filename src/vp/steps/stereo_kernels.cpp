@@ -67,8 +67,9 @@ Result AnaglyphOclPass::Render(VideoDevice* device, VideoResource* to, VideoReso
   const auto limit = [](i32 length, u32 whole) {
     return length > 0 ? std::min(length, i32(whole)) : i32(whole);
   };
+  const KnvImageFormat pixels = {GetChannelOrder(to->format), kKnvUint8};
   KernelLauncher launch(device, kAnaglyph);
-  for (VideoResource* const picture : {left, right, to}) launch.Image(picture, 0, kFourIntegers);
+  for (VideoResource* const picture : {left, right, to}) launch.Image(picture, 0, pixels);
   AddValues(launch, first.left, first.top, second.left, second.top, place.left, place.top);
   const bool isLaunched =
       RunOver(launch, limit(size.width, output->width), limit(size.height, output->height));

@@ -4,6 +4,7 @@
 #include "diagnostics/profile_scopes.h"
 #include "shader/operations/picture_draws.h"
 #include "shader/operations/surface_draws.h"
+#include "vp/component_order.h"
 
 namespace roz {
 namespace {
@@ -43,7 +44,7 @@ Result AnaglyphShaderPass::Render(VideoDevice* device, VideoResource* to, VideoR
   }
   const FilterProfileScope scope(device, 4);
   return MakeAnaglyph(device, target, a, b, toRect, {leftRect.left, leftRect.top},
-                      {rightRect.left, rightRect.top});
+                      {rightRect.left, rightRect.top}, HasRedFirst(to->format));
 }
 
 }  // namespace roz
