@@ -75,6 +75,7 @@ class PlaneLayout {
   void AddYv12();
   Result AddTiledByHost();
   Result AddTiled();
+  Result AddSecondChroma();
   Result AddStacked();
 
   SurfaceBase MakePlane(ElementFormat, u32 width, u32 height, u32 pitch, u32 rows) const;
@@ -170,7 +171,7 @@ Result PlaneLayout::AddTiledByHost() {
 
   AddPlane(kFrame, 0, luma, 0);
   AddPlane(kFrame, 1, chroma, u64(allocation_.pitch) * rows_);
-  return kResultOk;
+  return resource_.tiledLayoutAvailable ? AddSecondChroma() : kResultOk;
 }
 
 Result PlaneLayout::AddTiled() {
@@ -181,6 +182,18 @@ Result PlaneLayout::AddTiled() {
   MakeTwoPlanes(info, 1, &luma, &chroma);
   AddPlane(kFrame, 0, luma, 0);
   AddPlane(kFrame, 1, chroma, info.secondOffset);
+  return AddSecondChroma();
+}
+
+// Like the first, where the GPU has one. Packed layouts leave no room for it.
+Result PlaneLayout::AddSecondChroma() {
+  const GpuFamilyCaps& caps = *device_.shell->familyCaps;
+  if (!caps.traits.hasExtraChroma || caps.GetLumaTileFormat() == SurfaceFormat::TiledLuma) {
+    return kResultOk;
+  }
+  LayoutInfo info;
+  if (QueryLayout(&info) != kResultOk) return kResultFailed;
+  AddPlane(kFrame, 3, planes[kFrame][1], info.secondEnd);
   return kResultOk;
 }
 

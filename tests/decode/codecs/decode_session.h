@@ -41,6 +41,7 @@ class DecodeSession {
     ASSERT_EQ(device.CreateResource(&target, 64, 32, ResourceFormat::NV12,
                                     {.heapType = kHeapPreferLocal}),
               kResultOk);
+    decoder->hasEightBitOutput = true;
     SubmitControl(&KdxCodecDecoderBase::BuildCreateMessage);
   }
 
@@ -88,10 +89,13 @@ class DecodeSession {
 
   // Ends a picture and lets the block decode it.
   Result Execute() {
-    if (!decoder->FitsInto(*target)) {
+    const bool isWide = target->format == ResourceFormat::P010;
+    if (!decoder->FitsInto(*target) || isWide == decoder->hasEightBitOutput) {
       device.DestroyResource(target);
-      device.CreateResource(&target, decoder->GetWidth(), decoder->GetHeight(),
-                            ResourceFormat::NV12, {.heapType = kHeapPreferLocal});
+      device.CreateResource(
+          &target, decoder->GetWidth(), decoder->GetHeight(),
+          decoder->hasEightBitOutput ? ResourceFormat::NV12 : ResourceFormat::P010,
+          {.heapType = kHeapPreferLocal});
     }
     Result result = decoder->ExecuteFrame(&device, target);
     if (result != kResultOk) return result;

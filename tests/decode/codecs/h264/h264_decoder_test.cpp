@@ -279,7 +279,7 @@ struct SizeCase {
   const char* name;
   GpuVariant variant;
   u32 codec, references, dpbBytes;  // references 99: before the first picture
-  bool isWorkBufferSeparate = false;
+  u32 workBytes = 0;
 };
 
 TEST(H264Decoder, BuffersHoldAllReferences) {
@@ -291,14 +291,14 @@ TEST(H264Decoder, BuffersHoldAllReferences) {
       {"level 4.1", GpuVariant::k130c, kCodecH264, kUnknown, (kPicture + kColocated) * 5},
       {"no references", GpuVariant::k130c, kCodecH264, 0, kPicture + kColocated},
       {"two views", GpuVariant::k130c, kCodecH264Mvc, 4, (kPicture + kColocated) * 10},
-      {"two buffers", GpuVariant::k130c, kCodecH264, 4, kPicture * 5, true},
+      {"kept by the driver", GpuVariant::k143b, kCodecH264, 4, 0, kColocated * 5},
+      {"two views kept by it", GpuVariant::k146, kCodecH264Mvc, 4, 0, kColocated * 10},
   };
   for (const SizeCase& c : kSizes) {
     SCOPED_TRACE(c.name);
     DecodeSession session(c.variant);
     session.device.decodeBufferOptions->h264Level51Mode = 0;
     session.traits.pitchAlignment = 16;
-    session.traits.hasSeparateH264WorkBuffer = c.isWorkBufferSeparate;
     const auto decoder = MakeDecoder(session, c.codec, 1920, 1088);
     session.Open(decoder.get());
     if (c.references != kUnknown) {
@@ -307,7 +307,8 @@ TEST(H264Decoder, BuffersHoldAllReferences) {
                 kResultOk);
     }
     EXPECT_EQ(GetCreateDpbBytes(session, *decoder), c.dpbBytes);
-    EXPECT_EQ(session.submitted.workBuffer != nullptr, c.isWorkBufferSeparate);
+    const VideoResource* const work = session.submitted.workBuffer;
+    EXPECT_EQ(work != nullptr ? work->width * work->height : 0, c.workBytes);
     session.Close();
   }
 }
