@@ -65,7 +65,6 @@ Result KdxDecoder::CreateCodecDecoder(VideoDevice* device, bool submits) {
     codec_.reset();
     return kResultFailed;
   }
-  codec_->hasEightBitOutput = request_.format != ResourceFormat::P010;
   // Not every engine gives its contexts a handle.
   if (contextHandle_ != 0) codec_->SetSessionId(contextHandle_);
 

@@ -163,7 +163,6 @@ Result KdxDecoder::SetOutputParameters(VideoDevice* device, const DecodeDescript
   codec_->downscaleMode = scales;
   codec_->downscaledWidth = width;
   codec_->downscaledHeight = height;
-  codec_->hasEightBitOutput = output.format != ResourceFormat::P010;
 
   CapEventFrontEnd& events = *device->shell->capEvents;
   if (events.UpdateDecodeStreamFormat(device, output, streamId_) != kResultOk) ROZ_LOG(kLogDecode);

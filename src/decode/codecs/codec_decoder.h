@@ -62,6 +62,9 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
                                   u32 slicesSize);
   virtual Result PrepareFrame(VideoDevice* device) { return kResultOk; }  // last, before messages
 
+  // For codecs of ten bits, whose films may also have eight. The target says what is written.
+  void FillOutputConversion(bool isTenBit, u8 (&out)[4]) const;
+
   // A codec with buffers of its own extends these.
   Result CreateResources(VideoDevice* device) override;
   Result ReleaseResources(VideoDevice* device) override;
@@ -112,7 +115,8 @@ class KdxCodecDecoder : public KdxCodecDecoderBase {
   TieredBitstreamPool tieredPool_;
 
   SessionBuffer dpb_, work_;
-  bool isProtected_ = false;  // the last target, and so these buffers
+  bool isProtected_ = false;   // the last target, and so these buffers
+  bool isTargetWide_ = false;  // its samples take sixteen bits
   ReferenceSurfaceCache referenceCache_;
 };
 

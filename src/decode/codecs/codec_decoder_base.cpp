@@ -203,12 +203,6 @@ void KdxCodecDecoderBase::DescribeTarget(VideoDevice* device, VideoResource* tar
   }
 }
 
-// Of luma and chroma each: whether samples take sixteen bits, and whether ten bits become eight.
-void KdxCodecDecoderBase::FillOutputConversion(bool isTenBit, u8 (&out)[4]) const {
-  out[0] = out[1] = !hasEightBitOutput;
-  out[2] = out[3] = hasEightBitOutput && isTenBit;
-}
-
 Result KdxCodecDecoderBase::FinishMessages(VideoDevice* device, VideoResource* target) {
   feedbackTemplate_.SetLogMode(caps_->firmwareLogMode);  // may change while a video plays
   const std::span<const u8> message = message_.Assemble(), feedback = feedbackTemplate_.GetStart();

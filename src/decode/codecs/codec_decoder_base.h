@@ -97,7 +97,6 @@ class KdxCodecDecoderBase : public RootObject {
   // A scaled copy takes the place of the picture.
   bool downscaleMode = false;
   u32 downscaledWidth = 0, downscaledHeight = 0;
-  bool hasEightBitOutput = false;  // else codecs of ten bits write sixteen
   virtual Result SetOutputScaling(const DecodeDescription& output) { return kResultNotHandled; }
 
   // The picture that the last buffers describe lies within the target.
@@ -134,8 +133,6 @@ class KdxCodecDecoderBase : public RootObject {
 
   // The target's part of the decode message.
   virtual void DescribeTarget(VideoDevice* device, VideoResource* target);
-  // For codecs of ten bits, whose films may also have eight.
-  void FillOutputConversion(bool isTenBit, u8 (&out)[4]) const;
 
   // --- Steps of a picture
 

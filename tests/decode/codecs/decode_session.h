@@ -41,7 +41,6 @@ class DecodeSession {
     ASSERT_EQ(device.CreateResource(&target, 64, 32, ResourceFormat::NV12,
                                     {.heapType = kHeapPreferLocal}),
               kResultOk);
-    decoder->hasEightBitOutput = true;
     SubmitControl(&KdxCodecDecoderBase::BuildCreateMessage);
   }
 
@@ -89,13 +88,10 @@ class DecodeSession {
 
   // Ends a picture and lets the block decode it.
   Result Execute() {
-    const bool isWide = target->format == ResourceFormat::P010;
-    if (!decoder->FitsInto(*target) || isWide == decoder->hasEightBitOutput) {
+    if (!decoder->FitsInto(*target) || target->format != targetFormat) {
       device.DestroyResource(target);
-      device.CreateResource(
-          &target, decoder->GetWidth(), decoder->GetHeight(),
-          decoder->hasEightBitOutput ? ResourceFormat::NV12 : ResourceFormat::P010,
-          {.heapType = kHeapPreferLocal});
+      device.CreateResource(&target, decoder->GetWidth(), decoder->GetHeight(), targetFormat,
+                            {.heapType = kHeapPreferLocal});
     }
     Result result = decoder->ExecuteFrame(&device, target);
     if (result != kResultOk) return result;
@@ -121,6 +117,7 @@ class DecodeSession {
   KdxCodecDecoderBase* decoder = nullptr;
   std::unique_ptr<KdxSubmission> submission;
   VideoResource* target = nullptr;
+  ResourceFormat targetFormat = ResourceFormat::NV12;
   DecodeSubmission submitted;
 
  private:

@@ -191,11 +191,14 @@ TEST_F(Av1Decoder, ParametersBecomeTheBlocks) {
 TEST_F(Av1Decoder, FilmsOfTenAndOfEightBitsGoIntoBothOutputs) {
   constexpr struct {
     u32 bits;
-    bool hasEightBitOutput;
+    ResourceFormat target;
     u32 conversion;
-  } kFilms[] = {{10, true, 0x01010000}, {8, true, 0}, {10, false, 0x0101}, {8, false, 0x0101}};
+  } kFilms[] = {{10, ResourceFormat::NV12, 0x01010000},
+                {8, ResourceFormat::NV12, 0},
+                {10, ResourceFormat::P010, 0x0101},
+                {8, ResourceFormat::P010, 0x0101}};
   for (const auto& film : kFilms) {
-    decoder->hasEightBitOutput = film.hasEightBitOutput;
+    session.targetFormat = film.target;
     ASSERT_EQ(Decode({{18, 1, film.bits}}), kResultOk);
     EXPECT_EQ(GetBlock(),
               MakeBlock({{658, 2, (film.bits - 8) * 0x0101}, {996, 4, film.conversion}}));
