@@ -90,7 +90,7 @@ HostAdapterBlocks::HostAdapterBlocks(GpuVariant variant)
     SetInformation(13'900, 1);  // an encoder; the others' kernel drivers tell
     std::memcpy(&adapterInformation[2640 + 16], kClocks, sizeof(kClocks));
   }
-  adapterInformation[2204] = 3;  // one decoder; every engine has its resources
+  SetInformation(2204, 3 | 28 << 8);  // a decoder of each generation; all have their resources
   for (u32 i = 0; i < 128; ++i) SetInformation(12'684 + 4 * i, 1);
   SetInformation(14'060, 1);
 }

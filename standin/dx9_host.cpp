@@ -216,6 +216,14 @@ u32 Dx9Host::GetEngineKind(u32 engineCode) const {
   }
 }
 
+// The adapter lists those that are there.
+bool Dx9Host::LacksDecoder(u32 engineCode) const {
+  const u32 kind = GetEngineKind(engineCode);
+  const bool isDecoder = kind == kEngineDecoder || kind == kEngineDecoderNew;
+  return isDecoder &&
+         std::memchr(&adapter.adapterInformation[2204], i32(engineCode), 64) == nullptr;
+}
+
 // --- What the library calls
 
 void Dx9Host::NoteUse(Context& context, u32 allocation, u32 patchType) {
@@ -422,7 +430,7 @@ void Dx9Host::FillCallbacks() {
   callbacks.createEngineContextEx = [](HostDevice hd, const HostEngineContextRequest* in,
                                        HostAnswer* out) -> u32 {
     Dx9Host& host = Get(hd);
-    if (host.Fails()) return 1;
+    if (host.Fails() || host.LacksDecoder(in->engine)) return 1;
     out->handle = host.nextHandle_++;
     host.contexts_[out->handle].engine = in->engine;
     host.engines.OpenContext(out->handle);

@@ -137,6 +137,7 @@ class Dx9Host {
   const u32* GetNextWords(const Context&);  // the first that is not committed yet
   u32 GetWordNumber(const Context&, u32 position);
   u32 GetEngineKind(u32 engineCode) const;
+  bool LacksDecoder(u32 engineCode) const;
 
   std::atomic<u32> nextHandle_ = 0x100;
   HandleMap<Resource> resources_;

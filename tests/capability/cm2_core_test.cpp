@@ -269,6 +269,19 @@ TEST_F(PlayingMachine, EarlierGpusAnswerFromTheBuiltInModel) {
   EXPECT_EQ(composed.maxPcomFrameRate, 60u);
 }
 
+TEST_F(PlayingMachine, DriversSince2015ScaleAlongEdges) {
+  constexpr u32 kAlongEdges = 0x40;
+  Start(GpuVariant::k130b);
+  TellPower(3);
+  TellSettings();
+  for (const u32 year : {2014, 2015}) {
+    host->shell->platform->adapter.year = year;
+    TellDisplays();
+    Describe();
+    EXPECT_EQ((Current(FeatureId::Scaling) & kAlongEdges) != 0, year == 2015);
+  }
+}
+
 TEST_F(PlayingMachine, FeaturesDontNeedADisplay) {
   for (const GpuVariant variant : {GpuVariant::k120a, GpuVariant::k130b, GpuVariant::k141a}) {
     SCOPED_TRACE(u32(variant));

@@ -6,6 +6,9 @@
 
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_caps_query.h"
+#include "core/device/kex_encode_options.h"
+#include "gpu/family/gpu.h"
+#include "gpu/family/kex_family_limits.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -58,6 +61,30 @@ TEST(XepEncodeOptions, TakeTheFirstEngineThatEncodes) {
     std::ranges::copy(engines, adapter.engines);
     adapter.engineCount = test.engineCount;
     EXPECT_EQ(MakeOptions(device).instance, test.instance) << u32(test.variant);
+  }
+}
+
+TEST(EncodeOptions, FollowTheYearOfTheDriver) {
+  const struct {
+    u32 year, month;
+    bool optimizes, pictureStatistics;
+  } cases[] = {{2015, 12, false, false},
+               {2016, 1, true, false},
+               {2018, 0, true, false},
+               {2018, 1, true, true},
+               {2019, 0, true, true}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::Message() << test.year << '/' << test.month);
+    FakeVideoDevice device(k142a);
+    device.shell->platform->adapter.year = test.year;
+    device.shell->platform->adapter.month = test.month;
+    device.SetSetting(kSetting_KEXBigSWSkypeOptimizationEnable, 1);
+    device.decodeCapsQuery = std::make_unique<DecodeCapsQuery>();
+    device.kexLimits = std::make_unique<KexFamilyLimits>(GetGpu(k142a));
+    KexEncodeOptions older;
+    EXPECT_EQ(older.Initialize(&device), kResultOk);
+    EXPECT_EQ(older.bigSwOptimizationMode != 0, test.optimizes);
+    EXPECT_EQ(MakeOptions(device).pictureStatistics, test.pictureStatistics);
   }
 }
 

@@ -42,6 +42,27 @@ TEST(Dx9Decoder, PicturesReachTheirTargets) {
   }
 }
 
+// The host refuses engines that its adapter lacks.
+TEST(Dx9Decoder, WorksOnTheNewerEngineThatIsThere) {
+  constexpr u32 kFirst = 28, kSecond = 44, kOlder = 3;
+  const struct {
+    u32 engines, expected;
+  } cases[] = {
+      {kFirst | kSecond << 8, kFirst}, {kSecond, kSecond}, {kOlder | kSecond << 8, kSecond}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.engines);
+    Decoding9 decoding(GpuVariant::k143b);
+    Dx9Host& host = decoding.host;
+    host.DestroyDevice();
+    host.adapter.SetInformation(2204, row.engines);
+    host.adapter.SetInformation(14'060, 2);  // engine entries
+    ASSERT_TRUE(host.CreateDevice());
+    ASSERT_TRUE(decoding.player->Open());
+    EXPECT_TRUE(decoding.player->Play(1));
+    EXPECT_EQ(host.submissions.back().engine, row.expected);
+  }
+}
+
 TEST(Dx9Decoder, IsRefusedOrEmptyWhereItCantDecode) {
   struct Case {
     const char* name;
