@@ -27,6 +27,11 @@ std::array<FloatRect, 4> GetBands(const FloatRect& whole, const FloatRect& part)
            {part.right, part.top, whole.right, part.bottom}}};
 }
 
+FloatPoint PicturePlace::GetScaledSize() const {
+  const f32 width = to.right - to.left, height = to.bottom - to.top;
+  return rotation == 90 || rotation == 270 ? FloatPoint{height, width} : FloatPoint{width, height};
+}
+
 FloatRect PicturePlace::GetSource(const FloatRect& part) const {
   f64 width = f64(to.right) - to.left, height = f64(to.bottom) - to.top;
   if (!(width != 0 && height != 0)) return from;

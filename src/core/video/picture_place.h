@@ -14,6 +14,8 @@ struct PicturePlace {
   FloatRect to;      // in pixels of what it is drawn on
   u32 rotation = 0;  // 0, 90, 180 or 270 degrees, clockwise
 
+  FloatPoint GetScaledSize() const;  // of the picture before it is turned
+
   // What of the picture is seen in a part of the destination.
   FloatRect GetSource(const FloatRect& part) const;
 

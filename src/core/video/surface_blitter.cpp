@@ -60,11 +60,11 @@ bool HasSameSize(const FloatRect& a, const FloatRect& b) {
   return GetWidth(a) == GetWidth(b) && GetHeight(a) == GetHeight(b);
 }
 
-bool IsDownscale(Format from, Format to, const FloatRect& fromRect, const FloatRect& toRect) {
+bool IsDownscale(Format from, Format to, const PicturePlace& place) {
   const bool hasFormats =
       from == Format::NV12 && (to == Format::NV12 || to == Format::YUY2 || to == Format::YV12);
-  return hasFormats &&
-         (GetWidth(fromRect) > GetWidth(toRect) || GetHeight(fromRect) > GetHeight(toRect));
+  const FloatPoint size = place.GetScaledSize();
+  return hasFormats && (GetWidth(place.from) > size.x || GetHeight(place.from) > size.y);
 }
 
 BlitParams WithoutFilter(BlitParams params) {
@@ -139,9 +139,10 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
   const bool isXrgbCopy = source == Format::XRGB8888 && target == Format::XRGB8888;
   const bool isYuvToRgb = IsPackedRgb(target) && (from->IsSemiPlanar() || source == Format::UYVY ||
                                                   source == Format::YUY2 || source == Format::YV12);
-  if (params.rotation != 0 && mayConvert && !isXrgbCopy && !isYuvToRgb) {
-    return kResultFailed;
-  }
+  const bool isDownscale =
+      mayConvert && (params.flags & kBlitDownscale) != 0 && IsDownscale(source, target, place);
+  const bool mayTurn = isXrgbCopy || isYuvToRgb || (isPackedConversion && isDownscale);
+  if (params.rotation != 0 && mayConvert && !mayTurn) return kResultFailed;
 
   // Pictures that have had their detail enhanced are not filtered again.
   const auto* const record = static_cast<const FrameRecord*>(from->blobs.Get(0));
@@ -151,10 +152,7 @@ Result SurfaceBlitter::BltWithFormats(VideoDevice* device, VideoResource* to, Vi
 
   const bool mayScale = mayConvert && (params.flags & kBlitFilter) != 0;
   const bool isPlain = mayConvert && (params.flags & kBlitFilter) == 0;
-  if (mayConvert && (params.flags & kBlitDownscale) != 0 &&
-      IsDownscale(source, target, request.fromRect, request.toRect)) {
-    return RunDownscale(request);
-  }
+  if (isDownscale) return RunDownscale(request);
   if (isYuvToRgb && mayConvert) {
     PictureConverter* const operation = GetOperation(device);
     return operation != nullptr ? operation->ScaleToRgb(device, to, from, request.toRect,

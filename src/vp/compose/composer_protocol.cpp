@@ -446,10 +446,11 @@ u32 PcomComposer::RenderViews(VideoDevice* device) {
   u32 result = VPBlt(device, order[0], targets[0], surfaceRect_);
   if (result == kPcomOk && !isShared) {
     result = VPBlt(device, order[1], targets[1], surfaceRect_);
-  } else if (result == kPcomOk && targets[0] != targets[1]) {
+  } else if (result == kPcomOk && targets[0] != targets[1] && !IsEmpty(surfaceRect_)) {
     const OrderedCopy copy(device, targets[1], targets[0]);
     result = device->surfaceBlitter->CopyRect(device, targets[1]->GetPlaneSet(kFrame),
-                                              targets[0]->GetPlaneSet(kFrame)) == kResultOk
+                                              targets[0]->GetPlaneSet(kFrame), &surfaceRect_,
+                                              &surfaceRect_) == kResultOk
                  ? kPcomOk
                  : kPcomFailed;
   }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
@@ -87,7 +88,7 @@ Result MultiStageShaderPass::Run(VideoDevice* device, VideoResource* to, VideoRe
   const bool hasExtents = GetWidth(toRect) >= 1 && GetHeight(toRect) >= 1 &&
                           GetWidth(fromRect) >= 1 && GetHeight(fromRect) >= 1;
   if (!hasExtents) return kResultFailed;
-  const Result result = Prepare(device, toRect, fromRect, from->protectedContent);
+  const Result result = Prepare(device, {fromRect, toRect, rotation}, from->protectedContent);
   if (result != kResultOk) {
     ReleaseResources(device);
     return result;
@@ -97,12 +98,14 @@ Result MultiStageShaderPass::Run(VideoDevice* device, VideoResource* to, VideoRe
 
 // --- Pictures and filters
 
-Result MultiStageShaderPass::Prepare(VideoDevice* device, const FloatRect& toRect,
-                                     const FloatRect& fromRect, bool isProtected) {
-  const f32 width = GetWidth(fromRect), height = GetHeight(fromRect);
-  const bool haveChanged =
-      ChooseParameters(*device, width / GetWidth(toRect), height / GetHeight(toRect));
-  Result result = CreatePicture(device, &last_, GetWidth(toRect), GetHeight(toRect), isProtected);
+// Filters go along the sides of the source. The last stage turns the picture.
+Result MultiStageShaderPass::Prepare(VideoDevice* device, const PicturePlace& place,
+                                     bool isProtected) {
+  const f32 width = GetWidth(place.from), height = GetHeight(place.from);
+  const FloatPoint size = place.GetScaledSize();
+  const bool haveChanged = ChooseParameters(*device, width / size.x, height / size.y);
+  Result result =
+      CreatePicture(device, &last_, GetWidth(place.to), GetHeight(place.to), isProtected);
   if (result == kResultOk) result = FillCoefficients(device, &last_, haveChanged);
   if (result != kResultOk) return result;
 
@@ -214,9 +217,10 @@ Result MultiStageShaderPass::RunStages(VideoDevice* device, VideoResource* to, V
                    isNv12 ? toChromaRect : last.chromaRect, input.chromaRect, rotation);
   if (result != kResultOk) return result;
 
-  const ReductionTuning tuning = {
+  ReductionTuning tuning = {
       Tune(*device, ROZ_TWEAK("DownscaleHorizontalSharpening"), horizontal_.sharpening),
       Tune(*device, ROZ_TWEAK("DownscaleVerticalSharpening"), vertical_.sharpening)};
+  if (rotation == 90 || rotation == 270) std::swap(tuning.a, tuning.b);
   if (to->format == ResourceFormat::YUY2) {
     return FinishReductionToYuy2(device, GetFramePlane(to, 0), last.luma, last.chroma, toRect,
                                  last.rect, 0, tuning);

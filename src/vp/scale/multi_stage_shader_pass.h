@@ -3,6 +3,7 @@
 #include "core/float_rect.h"
 #include "core/forward.h"
 #include "core/root_object.h"
+#include "core/video/picture_place.h"
 #include "vp/scale/scaler_parameter_table.h"
 
 namespace roz {
@@ -24,8 +25,7 @@ class MultiStageShaderPass : public RootObject {
   };
   struct Input;
 
-  Result Prepare(VideoDevice*, const FloatRect& toRect, const FloatRect& fromRect,
-                 bool isProtected);
+  Result Prepare(VideoDevice*, const PicturePlace&, bool isProtected);
   bool ChooseParameters(const VideoDevice&, f32 horizontalFactor, f32 verticalFactor);
   Result CreatePicture(VideoDevice*, Stage*, f32 width, f32 height, bool isProtected);
   Result FillCoefficients(VideoDevice*, Stage*, bool haveChanged);

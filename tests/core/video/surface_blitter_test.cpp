@@ -47,9 +47,22 @@ TEST(SurfaceBlitter, FiltersRgbOnlyWhereTheSizeChanges) {
   device.CreateDefaultResource(&video, 64, 32, ResourceFormat::NV12);
   device.CreateDefaultResource(&packed, 64, 32, ResourceFormat::YUY2);
   EXPECT_EQ(blitter.BltWithFormats(&device, packed, video), kResultOk);
-  EXPECT_EQ(blitter.BltWithFormats(&device, packed, video, nullptr, nullptr, {.rotation = 90}),
-            kResultFailed)
-      << "can't be turned";
+
+  // Only those that become smaller can be turned.
+  const struct {
+    u32 flags, rotation;
+    FloatRect toRect;
+    Result result;
+  } turns[] = {{0, 90, {0, 0, 16, 32}, kResultFailed},
+               {kBlitDownscale, 90, {0, 0, 16, 32}, kResultOk},
+               {kBlitDownscale, 180, {0, 0, 32, 16}, kResultOk},
+               {kBlitDownscale, 180, whole, kResultFailed}};
+  for (const auto& turn : turns) {
+    EXPECT_EQ(blitter.BltWithFormats(&device, packed, video, &turn.toRect, nullptr,
+                                     {.flags = turn.flags, .rotation = turn.rotation}),
+              turn.result)
+        << turn.flags << ", " << turn.rotation;
+  }
   device.DestroyResource(video);
   device.DestroyResource(packed);
 

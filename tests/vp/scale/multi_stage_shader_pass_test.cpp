@@ -101,11 +101,19 @@ TEST_F(Downscaling, HalvesFirstWhenItHasTo) {
 }
 
 TEST_F(Downscaling, FiltersByFactor) {
-  Shrink(NV12, 960, 720);  // by 2 and 1.5
-  const f64 middle = 0.477281, softMiddle = 0.547067, softHighest = 0.1;
-  const std::vector<f32> taps = GetTaps(0);
-  EXPECT_NEAR(taps[2], (1 + (1 + middle) + middle) / 6, 1e-6);
-  EXPECT_NEAR(taps[8], (1 + (1 + softMiddle) + (softMiddle + softHighest) + softHighest) / 6, 1e-6);
+  constexpr struct {
+    u32 width, height, rotation;
+  } kTargets[] = {{960, 720, 0}, {960, 720, 180}, {720, 960, 90}, {720, 960, 270}};
+  for (const auto& target : kTargets) {  // by 2 and 1.5
+    SCOPED_TRACE(target.rotation);
+    Shrink(NV12, target.width, target.height, target.rotation);
+    const f64 middle = 0.477281, softMiddle = 0.547067, softHighest = 0.1;
+    const std::vector<f32> taps = GetTaps(0);
+    EXPECT_NEAR(taps[2], (1 + (1 + middle) + middle) / 6, 1e-6);
+    EXPECT_NEAR(taps[8], (1 + (1 + softMiddle) + (softMiddle + softHighest) + softHighest) / 6,
+                1e-6);
+    pass.ReleaseResources(&scene.device);
+  }
 }
 
 TEST_F(Downscaling, RefusesWhatItCannotShrink) {
