@@ -70,7 +70,6 @@ struct DecodeFamilyTraits {
 
   // Codecs.
   bool hasNewH264 = false;
-  bool hasSeparateH264WorkBuffer = false;
   bool hasHevcParameterFlag = false;
   bool usesSecondIdctControl = false;  // of MPEG-2: like VC-1
   bool hasFilterTable = false;         // scaled second output

@@ -54,7 +54,8 @@ class KdxH264DecoderBase : public KdxTableCodecDecoder {
   u32 roomForReferences_ = 0;  // in the buffers as they are
 };
 
-// The newer generation. Its working buffer may be a part of that of the reference pictures.
+// The newer generation. Its working buffer is a part of that of the reference pictures, unless the
+// driver keeps these.
 class KdxH264Decoder final : public KdxH264DecoderBase {
  public:
   using KdxH264DecoderBase::KdxH264DecoderBase;
