@@ -97,7 +97,7 @@ void FillModeLists(VideoDevice* device, const void* window, PcomModeList lists[2
   os::Display display;
   if (!os::GetDisplayOfWindow(window, &display)) return;
   std::vector<ModeRecord> records = ListModes(display);
-  if (!ClassifyModes(device, QueryMonitorForWindow(window), records)) return;
+  if (!ClassifyModes(device, display.sourceId, records)) return;
   for (auto record = records.rbegin(); record != records.rend(); ++record) {
     if (record->kind != 1 && record->kind != 2) continue;
     PcomModeList& list = lists[record->kind - 1];

@@ -60,11 +60,11 @@ TEST(Displays, AreSummedAndFoundByWindow) {
   u64 pixels = 0;
   EXPECT_TRUE(GetTotalDesktopPixels(&pixels));
   EXPECT_EQ(pixels, 2'995'200u);
-  EXPECT_EQ(QueryMonitorForWindow(nullptr), 2u);
+  EXPECT_EQ(QueryMonitorForWindow(nullptr, 1), 2u);
 
   GetMachine().displays.clear();
   EXPECT_FALSE(GetTotalDesktopPixels(&pixels));
-  EXPECT_EQ(QueryMonitorForWindow(nullptr), 0u);
+  EXPECT_EQ(QueryMonitorForWindow(nullptr, 1), 1u);
   GetMachine().displays = before;
 }
 
