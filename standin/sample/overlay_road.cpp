@@ -31,6 +31,7 @@ bool ShowPictures(Dx9Host& host) {
 }  // namespace
 
 bool RunOverlayRoad(void* library) {
+  const std::jthread engines = StartEngines();
   Dx9Host host(FindInitFunctions(library), GpuVariant::k130c);
   if (!host.CreateDevice()) return false;
   const bool isOk = ShowPictures(host);
