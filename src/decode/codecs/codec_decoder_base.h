@@ -132,7 +132,7 @@ class KdxCodecDecoderBase : public RootObject {
   virtual bool UsesAuxOutput() const { return false; }
 
   // The target's part of the decode message.
-  virtual void DescribeTarget(VideoDevice* device, VideoResource* target);
+  virtual Result DescribeTarget(VideoDevice* device, VideoResource* target);
 
   // --- Steps of a picture
 

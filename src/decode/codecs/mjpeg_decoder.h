@@ -49,7 +49,7 @@ class KdxMjpegDecoder : public KdxCodecDecoder {
   Result ProcessBuffer(ResourceFormat kind, const u8* data, u32 size) override;
   Result ProcessBitstream(VideoDevice* device, const u8* data, u32 size, const u8* slices,
                           u32 slicesSize) override;
-  void DescribeTarget(VideoDevice* device, VideoResource* target) override;
+  Result DescribeTarget(VideoDevice* device, VideoResource* target) override;
 
  private:
   enum PictureStructure : u32 { kTopFieldPicture = 1, kBottomFieldPicture = 2, kFramePicture = 3 };

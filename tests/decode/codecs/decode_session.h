@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "core/device/decode_buffer_options.h"
@@ -38,9 +39,7 @@ class DecodeSession {
     submission = std::make_unique<KdxSubmission>(traits);
     ASSERT_EQ(submission->Open(&device, &handle_, &hostReference_), kResultOk);
     ASSERT_EQ(decoder->Initialize(&device), kResultOk);
-    ASSERT_EQ(device.CreateResource(&target, 64, 32, ResourceFormat::NV12,
-                                    {.heapType = kHeapPreferLocal}),
-              kResultOk);
+    SetTarget(ResourceFormat::NV12);
     SubmitControl(&KdxCodecDecoderBase::BuildCreateMessage);
   }
 
@@ -49,7 +48,7 @@ class DecodeSession {
     SubmitControl(&KdxCodecDecoderBase::BuildDestroyMessage);
     EXPECT_EQ(decoder->Release(&device), kResultOk);
     EXPECT_EQ(submission->Close(&device, handle_, hostReference_), kResultOk);
-    device.DestroyResource(target);
+    device.DestroyResource(std::exchange(target, nullptr));
     EXPECT_EQ(device.liveResources, 0u);
     EXPECT_TRUE(block.sessions.empty());
     EXPECT_EQ(block.mistakes, std::vector<std::string>());
@@ -60,6 +59,15 @@ class DecodeSession {
     SubmitControl(&KdxCodecDecoderBase::BuildDestroyMessage);
     ASSERT_EQ(decoder->Resize(&device, decoder->GetWidth(), decoder->GetHeight()), kResultOk);
     SubmitControl(&KdxCodecDecoderBase::BuildCreateMessage);
+  }
+
+  // A new one, as large as the decoder's pictures.
+  void SetTarget(ResourceFormat format) {
+    if (target != nullptr) device.DestroyResource(target);
+    ASSERT_EQ(device.CreateResource(&target, decoder->GetWidth(), decoder->GetHeight(), format,
+                                    {.heapType = kHeapPreferLocal}),
+              kResultOk);
+    target->tiledLayoutAvailable = target->IsNv12Family();
   }
 
   struct Buffer {
@@ -88,11 +96,7 @@ class DecodeSession {
 
   // Ends a picture and lets the block decode it.
   Result Execute() {
-    if (!decoder->FitsInto(*target) || target->format != targetFormat) {
-      device.DestroyResource(target);
-      device.CreateResource(&target, decoder->GetWidth(), decoder->GetHeight(), targetFormat,
-                            {.heapType = kHeapPreferLocal});
-    }
+    if (!decoder->FitsInto(*target)) SetTarget(target->format);
     Result result = decoder->ExecuteFrame(&device, target);
     if (result != kResultOk) return result;
     result = decoder->GetSubmitInfo(&submitted);
@@ -117,7 +121,6 @@ class DecodeSession {
   KdxCodecDecoderBase* decoder = nullptr;
   std::unique_ptr<KdxSubmission> submission;
   VideoResource* target = nullptr;
-  ResourceFormat targetFormat = ResourceFormat::NV12;
   DecodeSubmission submitted;
 
  private:

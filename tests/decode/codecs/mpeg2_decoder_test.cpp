@@ -142,8 +142,7 @@ TEST(Mpeg2Decoder, FlagsHoldForOnePicture) {
   KdxMpeg2Decoder codec(session.traits, 64, 32);
   session.Open(&codec);
   for (const bool isSet : {true, false}) {
-    session.targetFormat = isSet ? ResourceFormat::NV12Tiled : ResourceFormat::NV12;
-    session.target->format = session.targetFormat;
+    session.SetTarget(isSet ? ResourceFormat::NV12Tiled : ResourceFormat::NV12);
     codec.hasHistogramBuffer = isSet;
     ASSERT_EQ(session.Decode({MakePicture(), kBitstream, kSlices}), kResultOk);
     const u8* const frame = FindKdxSection(session.block.message.data(), kSectionFrame);

@@ -198,7 +198,7 @@ TEST_F(Av1Decoder, FilmsOfTenAndOfEightBitsGoIntoBothOutputs) {
                 {10, ResourceFormat::P010, 0x0101},
                 {8, ResourceFormat::P010, 0x0101}};
   for (const auto& film : kFilms) {
-    session.targetFormat = film.target;
+    session.SetTarget(film.target);
     ASSERT_EQ(Decode({{18, 1, film.bits}}), kResultOk);
     EXPECT_EQ(GetBlock(),
               MakeBlock({{658, 2, (film.bits - 8) * 0x0101}, {996, 4, film.conversion}}));

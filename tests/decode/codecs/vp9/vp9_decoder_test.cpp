@@ -106,7 +106,7 @@ TEST_P(Vp9Families, ParametersBecomeTheBlocks) {
     for (const BlockCase& c : kBlocks) {
       SCOPED_TRACE(c.name);
       for (const bool isWide : {true, false}) {
-        session.targetFormat = isWide ? ResourceFormat::P010 : ResourceFormat::NV12;
+        session.SetTarget(isWide ? ResourceFormat::P010 : ResourceFormat::NV12);
         ASSERT_EQ(Decode(session, c.parameters), kResultOk);
         std::vector<u8> expected = MakeBlock(c.block);
         if (isTenBit) expected[isWide ? 100 : 102] = expected[isWide ? 101 : 103] = 1;
