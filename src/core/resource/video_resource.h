@@ -170,4 +170,8 @@ class VideoResource : public RootObject {
 // A plane of the whole picture; null where there is none.
 SurfaceBase* GetFramePlane(VideoResource* resourceOrNull, u32 index);
 
+// Where the memory of a picture or buffer begins: the first plane of the frame or, in formats
+// without one, of the top field. Null without planes.
+SurfaceBase* GetPicturePlane(VideoResource* picture);
+
 }  // namespace roz

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/resource/video_resource.h"
-#include "decode/messages/decode_target_description.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/resource/video_resource.h"
-#include "decode/messages/decode_target_description.h"
 #include "gpu/surfaces/surface_base.h"
 
 namespace roz {

@@ -18,10 +18,6 @@ void ComputeTargetDescription(VideoDevice* device, VideoResource* target,
 void DescribeSecondOutput(VideoDevice* device, VideoResource* output,
                           const DecodeFamilyTraits& traits, KdxSecondOutputDesc* out);
 
-// Where the memory of a picture or buffer begins: the first plane of the frame or, in formats
-// without one, of the top field. Null without planes.
-SurfaceBase* GetPicturePlane(VideoResource* picture);
-
 // A surface's tiling configuration in the decoder block's order of bits.
 u32 PackDecoderTiling(u32 configuration);
 

@@ -4,7 +4,7 @@
 #include "core/device/video_device.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
-#include "decode/messages/decode_target_description.h"
+#include "core/resource/video_resource.h"
 #include "decode/submission/decode_target_readback.h"
 #include "decode/submission/readback_record.h"
 #include "decode/submission/readback_set.h"

@@ -152,9 +152,9 @@ Result PictureRequest::AppendHeader(const void* bytes, u32 count) {
 }
 
 u32 GetPictureDataSize(VideoResource& picture) {
-  const SurfacePlanes* planes = picture.GetPlaneSet(kFrame);
-  if (planes == nullptr) planes = picture.GetPlaneSet(kTopField);  // there are only fields
-  const u32 size = planes->GetPlane(0)->GetPitchInFormat(SurfaceFormat::R8) * picture.height;
+  const SurfaceBase* const plane = GetPicturePlane(&picture);
+  if (plane == nullptr) return 0;
+  const u32 size = plane->GetPitchInFormat(SurfaceFormat::R8) * picture.height;
   return picture.IsSemiPlanar() ? size * 3 / 2 : size;
 }
 

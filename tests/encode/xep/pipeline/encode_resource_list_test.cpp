@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
 #include <vector>
 
 #include "core/resource/resource_create_desc.h"
+#include "encode/xep/pipeline/picture_request.h"
 #include "standin/fake_device.h"
 
 namespace roz {
@@ -46,6 +48,18 @@ TEST(EncodeResourceListTest, ForgetsResourcesOfTheApplication) {
   list.ReleaseAll(&device);
   EXPECT_EQ(device.liveResources, 1u);
   device.DestroyResource(resource);
+}
+
+TEST(PictureDataSize, CountsTheRowsOfAllPlanes) {
+  FakeVideoDevice device;
+  for (const auto& [format, bytes] : {std::pair{ResourceFormat::NV12, 256 * 32 * 3 / 2u},
+                                      {ResourceFormat::P010, 512 * 32 * 3 / 2u},
+                                      {ResourceFormat::XRGB8888, 1024 * 32u}}) {
+    VideoResource* picture = nullptr;
+    ASSERT_EQ(device.CreateDefaultResource(&picture, 256, 32, format), kResultOk);
+    EXPECT_EQ(GetPictureDataSize(*picture), bytes);
+    device.DestroyResource(picture);
+  }
 }
 
 }  // namespace
