@@ -20,7 +20,7 @@ class KernelDeinterlacer : public MotionAdaptiveDeinterlacer {
                    bool secondField, bool onlyMaps);
 
   // Which of three maps is the previous field's; the current one's and the new one follow it.
-  u32 previousLuma_ = 0, previousChroma_ = 0;
+  u32 previousMap_ = 0;
 };
 
 }  // namespace roz
