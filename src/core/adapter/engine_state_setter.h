@@ -18,8 +18,8 @@ class EngineStateSetter : public RootObject {
   u32 GetState() const { return currentState_; }  // last applied; 0 at first
   u32 GetComingState();                           // when the queue has run
 
-  // Without delay applies the state now. With delay, while another change waits, only that one's
-  // time starts anew, unless it is for the same state.
+  // Without delay applies the state now. With delay, while another change waits, that one's time
+  // starts anew, unless it is for the same state, and the higher one of the two states waits.
   Result ApplyState(VideoDevice*, u32 state, u32 delaySeconds);
   void CancelPending();
 
