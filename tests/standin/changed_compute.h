@@ -216,6 +216,7 @@ class ComputeSession : public ApplicationSession {
     u32 pitch = 0;
     const u32 mapped = Call(0xD000E, {queue, objects_[kImage], 1, kMapForReading, 0, u32(origin),
                                       u32(region), u32(&pitch), 0, 0, 0, 0, 0});
+    transfer(0xD0007, true, read);
     Call(0xD000F, {queue, objects_[kImage], mapped, 0, 0, 0});
     return mapped != 0 && isGood;
   }
