@@ -291,6 +291,9 @@ Result KdxIdctDecoder::ExecuteFrame(VideoDevice* device, VideoResource* target) 
   if (!pictureParamsSeen_ || receivedMacroblocks_ == 0) return kResultIncomplete;
   Result result = kResultOk;
   if (!residualWritten_) result = WriteResidual(device, staging_.get(), stagedBytes_);
+  if (result == kResultOk && isVc1_) {  // what was there before must not filter this picture
+    result = deblockingRing_.PadTo(device, totalMacroblocks_ * kDeblockingBytes);
+  }
   if (result == kResultOk && target->protectedContent != workSurface_->protectedContent) {
     result = CreateWorkSurface(device, target->protectedContent);
   }
