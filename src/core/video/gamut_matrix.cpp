@@ -64,7 +64,7 @@ bool PrimariesToXyz(f32 out[9], const f32 primaries[8]) {
     columns[3 + i] = y;
     columns[6 + i] = 1 - x - y;
   }
-  if (!BalanceToWhite(columns, primaries + 6)) return false;
+  if (!(primaries[7] > 0) || !BalanceToWhite(columns, primaries + 6)) return false;
   std::copy_n(columns, 9, out);
   return true;
 }
@@ -76,7 +76,8 @@ GamutMatrix BuildGamutMatrix(ColorPrimaries from, ColorPrimaries to) {
 
 GamutMatrix BuildGamutMatrix(const f32 primaries[8], ColorPrimaries to) {
   f32 toXyz[9];
-  return PrimariesToXyz(toXyz, primaries) ? BuildFromXyz(toXyz, to) : GamutMatrix();
+  return PrimariesToXyz(toXyz, primaries) ? BuildFromXyz(toXyz, to)
+                                          : BuildGamutMatrix(ColorPrimaries::Bt709, to);
 }
 
 void GamutMatrix::GetWithoutOffsets(f32 out[12]) const {

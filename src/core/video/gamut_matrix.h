@@ -14,10 +14,10 @@ struct GamutMatrix {
 
 // Unknown primaries count as BT.709, like those of all videos before BT.2020.
 GamutMatrix BuildGamutMatrix(ColorPrimaries from, ColorPrimaries to);
-// From a display's: x and y of red, green, blue, white.
+// From a display's: x and y of red, green, blue, white. Without usable ones it counts as BT.709.
 GamutMatrix BuildGamutMatrix(const f32 primaries[8], ColorPrimaries to);
 
-// false: the primaries lie on one line.
+// false: there is no white, or the primaries lie on one line.
 bool PrimariesToXyz(f32 out[9], const f32 primaries[8]);
 // Scales the three primaries so that together they give white. false: they lie on one line.
 bool BalanceToWhite(f32 toXyz[9], const f32 whitePoint[2]);

@@ -23,7 +23,7 @@ bool GetRgbToXyz(f32 out[9], const HdrMetadataRecord& display) {
   f32 places[8];
   std::copy_n(display.primaries, 6, places);
   std::copy_n(display.whitePoint, 2, places + 6);
-  if (!(display.whitePoint[1] > 0) || !PrimariesToXyz(out, places)) return false;
+  if (!PrimariesToXyz(out, places)) return false;
   std::transform(out, out + 9, out, [](f32 m) { return std::max(m, 0.0f); });
   return BalanceToWhite(out, display.whitePoint) &&
          std::all_of(out, out + 9, [](f32 m) { return std::isfinite(m); });

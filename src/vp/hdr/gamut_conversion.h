@@ -13,7 +13,7 @@ struct DisplayGamut {
   f32 conversion[9];  // from the display's RGB to the target's
 };
 
-// A description without usable primaries counts as BT.709 that needs no conversion.
+// A description without usable primaries counts as BT.709.
 DisplayGamut ComputeGamutMatrices(const HdrMetadataRecord& display, GamutTarget);
 
 // The two matrices as kernels read them.

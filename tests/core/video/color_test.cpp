@@ -49,6 +49,7 @@ TEST(GamutMatrix, TakesThePrimariesOfADisplay) {
   const f32 onOneLine[8] = {0.1f, 0.1f, 0.2f, 0.2f, 0.3f, 0.3f, 0.3f, 0.3f};
   f32 unused[9];
   EXPECT_FALSE(PrimariesToXyz(unused, onOneLine));
+  EXPECT_EQ(BuildGamutMatrix(onOneLine, ColorPrimaries::Bt2020).m[0], standard.m[0]);
 }
 
 TEST(FastMath, AngleIsCloseInEveryDirection) {
