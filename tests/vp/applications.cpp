@@ -80,6 +80,7 @@ class Application11 : public PictureApplication {
   }
 
   HResult Draw() override {
+    if (isPaused) --turn_;
     const u32 frame = firstTurn_ + turn_, fields = isInterlaced_ ? 2 : 1;
     const std::vector<HostObject11*> past(pastCount_, &inputs_[0]);
     const std::vector<HostObject11*> rightPast(pastCount_, rightInputs_.data());
@@ -254,13 +255,15 @@ class Application9 : public PictureApplication {
 
   HResult Draw() override {
     constexpr i64 kDuration = 1000;
+    const i64 step = isInterlaced_ ? kDuration / 2 : kDuration;
+    if (isPaused) time_ -= step;
     for (u32 i = 0; i < samples_.size(); ++i) {
       const i64 before = i < mainCount_ ? mainCount_ - 1 - i : 0;
       samples_[i].start = time_ / kDuration * kDuration - before * kDuration;
       samples_[i].end = samples_[i].start + kDuration;
     }
     blt_.targetFrame = time_;
-    time_ += isInterlaced_ ? kDuration / 2 : kDuration;
+    time_ += step;
     D3DDDIARG_VIDEOPROCESSENDFRAME end = {processor_};
     if (const HResult result = host_.Call(78, processor_)) return result;
     const HResult result = host_.Call(81, &blt_);

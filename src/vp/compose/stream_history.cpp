@@ -101,6 +101,7 @@ Result PcomStreamHistory::PcomTraceBlt(VideoDevice* device, VideoResource* from,
   const bool isRepeated = timing.start == lastStart_ && timing.end == lastEnd_;
   const bool isSameField = timing.isInterlaced && !isRepeated && timing.isOddField == wasOddField_;
   const bool isNew = timing.end > timing.start && timing.cadenceCode == 0 && !isSameField;
+  const bool isRepeatedField = isNew && isRepeated && timing.isOddField == wasOddField_;
   if (timing.start < lastStart_ || timing.end < lastEnd_) ROZ_LOG(kLogCompose);
   lastStart_ = timing.start;
   lastEnd_ = timing.end;
@@ -109,6 +110,7 @@ Result PcomStreamHistory::PcomTraceBlt(VideoDevice* device, VideoResource* from,
   SampleDesc input;
   input.surface = from;
   input.source = input.source2 = FloatRect::FromSize(from->width, from->height);
+  input.shownBottom = timing.shownBottom;
   input.destination = FloatRect::FromSize(to->width, to->height);
   input.format.sampleFormat = !timing.isInterlaced ? kSampleProgressive
                               : timing.isOddField  ? kSampleOddFirst
@@ -148,6 +150,7 @@ Result PcomStreamHistory::PcomTraceBlt(VideoDevice* device, VideoResource* from,
   constexpr f32 kNoAdjustment[4] = {};
   StreamDesc request = StreamDesc::CreateBasic(timing.isInterlaced ? deinterlacingMode_ : 0,
                                                {samples, count}, timing.isOddField, kNoAdjustment);
+  request.repeatMark = isRepeatedField;
   SetCadence(&request, timing.cadenceCode);
   request.frcValue = timing.rateConversionStrength;
 

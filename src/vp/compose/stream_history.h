@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -11,6 +12,7 @@ namespace roz {
 
 // When and how a frame of a video is shown; times in 100 ns.
 struct PcomFrameTiming {
+  f32 shownBottom = INFINITY;  // as in SampleDesc
   i64 start = 0, end = 0;
   bool isInterlaced = false, isOddField = false;
   u32 cadenceCode = 0;

@@ -118,13 +118,17 @@ Result ShaderDenoiseFilter::DenoiseFields(VideoDevice* device, DenoiseEstimatorH
   result = Blend(&ShaderDenoiseFilter::BlendPlane, device, GetField(1), next, GetField(-1),
                  ToDifference(choice.strength, GetFieldKnee(*next)));
   if (result != kResultOk) return result;
-  if (++fieldCount_ >= kFields) {
-    table->previous = GetField(-1);
-    table->current = GetField(0);
-    table->next = GetField(1);
-  }
   newestField_ = (newestField_ + 1) % kFields;
+  ++fieldCount_;
+  RepeatFields(table);
   return kResultOk;
+}
+
+void ShaderDenoiseFilter::RepeatFields(PassFieldTable* table) const {
+  if (fieldCount_ < kFields || table->current != lastCurrent_) return;
+  table->previous = GetField(-2);
+  table->current = GetField(-1);
+  table->next = GetField(0);
 }
 
 Result ShaderDenoiseFilter::PrimeFields(VideoDevice* device, SurfacePlanes* field) {

@@ -19,6 +19,8 @@ class ShaderDenoiseFilter : public RootObject {
 
   // Takes the next field. From the third one on, the table names pictures without noise.
   Result DenoiseFields(VideoDevice*, DenoiseEstimatorHolder& estimators, PassFieldTable*);
+  // The last field once more: the table names the same pictures again.
+  void RepeatFields(PassFieldTable*) const;
 
   // 0 also when there is nothing to do, or no history yet. The result goes to *output or, unless
   // `toOutput`, becomes it.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -116,6 +117,46 @@ TEST_F(ComposerProtocol, ShowsVideosThroughWindowsWhereTheyAre) {
   EXPECT_EQ(seen.kind, kPcomMainVideo);
   EXPECT_EQ(seen.destination, (PcomRect{600, 100, 640, 200}));
   EXPECT_EQ(seen.source, (PcomRect{1200, 200, 1280, 400}));
+}
+
+// How often programs read pictures, and how many rows of fields.
+struct Reads : ProgramObserver {
+  void Read(SurfaceBase& surface, const u8*, u32, u32 height) override {
+    ++count;
+    if (surface.fieldKind != kFrame) rows = std::max(rows, height);
+  }
+  u32 count = 0, rows = 0;
+};
+
+// Players compose a paused film again and again.
+TEST_F(ComposerProtocol, RemembersEachFieldOnce) {
+  features.Grant(FeatureId::Deinterlacing, 4);
+  features.Grant(FeatureId::Pulldown, 1);
+  Open();
+  Reads reads;
+  const ObservedPictures observed(*device, reads);
+  VideoResource* const video = scene.Make(NV12, 640, 496);  // with padding
+  const auto draw = [&](u32 field) {
+    reads = {};
+    *set = {};
+    PcomStreamEntry& entry = AddStream(kPcomMainVideo, video, {0, 0, 640, 480});
+    entry.source.bottom = 480;
+    entry.flags = kPcomHasTimes;
+    entry.fieldType = 1 + field % 2;
+    entry.start = 1000 * field;
+    entry.end = entry.start + 1000;
+    SetOutput();
+    SetStreams();
+    EXPECT_EQ(Render(), kPcomOk);
+    EXPECT_LE(reads.rows, 240u);
+    return reads.count;
+  };
+  for (u32 field = 0; field < 6; ++field) draw(field);
+  const u32 playing = draw(6), paused = draw(6);
+  EXPECT_LT(paused, playing) << "the search for films has seen it";
+  EXPECT_EQ(draw(6), paused);
+  EXPECT_EQ(draw(7), playing);
+  composer.Close(device);
 }
 
 // Hosts fill pictures themselves.
