@@ -110,7 +110,6 @@ Result PcomStreamHistory::PcomTraceBlt(VideoDevice* device, VideoResource* from,
   SampleDesc input;
   input.surface = from;
   input.source = input.source2 = FloatRect::FromSize(from->width, from->height);
-  input.shownBottom = timing.shownBottom;
   input.destination = FloatRect::FromSize(to->width, to->height);
   input.format.sampleFormat = !timing.isInterlaced ? kSampleProgressive
                               : timing.isOddField  ? kSampleOddFirst
@@ -147,6 +146,8 @@ Result PcomStreamHistory::PcomTraceBlt(VideoDevice* device, VideoResource* from,
   } else {
     newCount_ = 0;
   }
+  // Also a frame that was kept is shown in this one's place.
+  for (u32 i = 0; i < count; ++i) samples[i]->shownBottom = timing.shownBottom;
   constexpr f32 kNoAdjustment[4] = {};
   StreamDesc request = StreamDesc::CreateBasic(timing.isInterlaced ? deinterlacingMode_ : 0,
                                                {samples, count}, timing.isOddField, kNoAdjustment);

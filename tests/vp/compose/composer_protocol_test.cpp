@@ -136,11 +136,11 @@ TEST_F(ComposerProtocol, RemembersEachFieldOnce) {
   Reads reads;
   const ObservedPictures observed(*device, reads);
   VideoResource* const video = scene.Make(NV12, 640, 496);  // with padding
-  const auto draw = [&](u32 field) {
+  const auto draw = [&](u32 field, i32 shownRows = 480) {
     reads = {};
     *set = {};
     PcomStreamEntry& entry = AddStream(kPcomMainVideo, video, {0, 0, 640, 480});
-    entry.source.bottom = 480;
+    entry.source.bottom = shownRows;
     entry.flags = kPcomHasTimes;
     entry.fieldType = 1 + field % 2;
     entry.start = 1000 * field;
@@ -156,6 +156,9 @@ TEST_F(ComposerProtocol, RemembersEachFieldOnce) {
   EXPECT_LT(paused, playing) << "the search for films has seen it";
   EXPECT_EQ(draw(6), paused);
   EXPECT_EQ(draw(7), playing);
+  draw(8, 240);
+  draw(9);
+  EXPECT_EQ(reads.rows, 240u) << "a kept frame ends where it was cut when it came";
   composer.Close(device);
 }
 
