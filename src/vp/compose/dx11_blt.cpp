@@ -142,10 +142,10 @@ ResourceFormat Dx11Streams::ChooseFormatOfWideRgb(const StreamBltRecord& stream)
   const KnvKernelLibrary* const library = device_->kernelLibrary.get();
   if (library == nullptr || library->GetKernelName(u32(kernel)) == nullptr) return format;
   if (output.IsSemiPlanar()) return output.format;
-  // Passes would copy linear light as it is. But video has no alpha, through which others are seen.
-  const bool hidesOthers = !stream.hasAlpha || &stream == request_.streams[0];
+  // Passes would copy linear light as it is. But video has no alpha, through which others and the
+  // background are seen.
   const bool isCopied = isHalfFloat && IsTenBitRgb(output.format);
-  return isCopied && hidesOthers ? ResourceFormat::P010 : format;
+  return isCopied && !stream.hasAlpha ? ResourceFormat::P010 : format;
 }
 
 // Layers keep their format, if composing can read it and needn't convert them.
