@@ -19,7 +19,6 @@
 #include "vp/compose/kernels/compose_kernel.h"
 #include "vp/compose/surface_use.h"
 #include "vp/compose/vp_blt_request.h"
-#include "vp/hdr/display_records.h"
 #include "vp/hdr/hdr_kernels.h"
 #include "vp/processor/video_processor.h"
 
@@ -260,12 +259,6 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
   if (desc.hasStreamHdr) desc.streamHdr = *stream.hdr;
   desc.hasDisplayHdr = request_.outputHdr != nullptr;
   if (desc.hasDisplayHdr) desc.displayHdr = *request_.outputHdr;
-  if (!desc.hasDisplayHdr && input.format == ResourceFormat::R16G16B16A16F &&
-      to.format == ResourceFormat::NV12 && IsTenBitRgb(request_.target->format)) {
-    // Eight bits alone would stand for a darker display than the ten that they become.
-    desc.hasDisplayHdr = true;
-    desc.displayHdr = DescribeDisplay(device_, input, nullptr);
-  }
   desc.backgroundRgb = background.rgb;
   return desc;
 }
