@@ -19,7 +19,6 @@
 #include "vp/compose/kernels/compose_kernel.h"
 #include "vp/compose/surface_use.h"
 #include "vp/compose/vp_blt_request.h"
-#include "vp/hdr/display_records.h"
 #include "vp/hdr/hdr_kernels.h"
 #include "vp/processor/video_processor.h"
 
@@ -142,10 +141,10 @@ ResourceFormat Dx11Streams::ChooseFormatOfWideRgb(const StreamBltRecord& stream)
   const KnvKernelLibrary* const library = device_->kernelLibrary.get();
   if (library == nullptr || library->GetKernelName(u32(kernel)) == nullptr) return format;
   if (output.IsSemiPlanar()) return output.format;
-  // Passes would copy linear light as it is. But video has no alpha, through which others are seen.
-  const bool hidesOthers = !stream.hasAlpha || &stream == request_.streams[0];
+  // Passes would copy linear light as it is. But video has no alpha, through which others and the
+  // background are seen.
   const bool isCopied = isHalfFloat && IsTenBitRgb(output.format);
-  return isCopied && hidesOthers ? ResourceFormat::P010 : format;
+  return isCopied && !stream.hasAlpha ? ResourceFormat::P010 : format;
 }
 
 // Layers keep their format, if composing can read it and needn't convert them.
@@ -260,12 +259,6 @@ StreamDesc Dx11Streams::Describe(const StreamBltRecord& stream, const StreamBltV
   if (desc.hasStreamHdr) desc.streamHdr = *stream.hdr;
   desc.hasDisplayHdr = request_.outputHdr != nullptr;
   if (desc.hasDisplayHdr) desc.displayHdr = *request_.outputHdr;
-  if (!desc.hasDisplayHdr && input.format == ResourceFormat::R16G16B16A16F &&
-      to.format == ResourceFormat::NV12 && IsTenBitRgb(request_.target->format)) {
-    // Eight bits alone would stand for a darker display than the ten that they become.
-    desc.hasDisplayHdr = true;
-    desc.displayHdr = DescribeDisplay(device_, input, nullptr);
-  }
   desc.backgroundRgb = background.rgb;
   return desc;
 }
