@@ -436,9 +436,9 @@ Result DeinterlaceStage::RenderField(Frame& frame, Deinterlacer& deinterlacer,
 void DeinterlaceStage::Denoise(Frame& frame, PassFieldTable* fields) {
   ShaderDenoiseFilter* const filter = frame.cache.GetDenoiseFilter(frame.device);
   if (filter == nullptr || frame.wasProcessed) return;
-  if (fields->isRepeated) return filter->RepeatFields(fields);
+  const bool measures = frame.measuresNoise && !fields->isRepeated;
   if (DenoiseStrengthEstimator* const estimator =
-          frame.measuresNoise ? frame.estimators.Get(frame.device) : nullptr) {
+          measures ? frame.estimators.Get(frame.device) : nullptr) {
     for (const SurfacePlanes* const field : {fields->beforePrevious, fields->current}) {
       if (field != nullptr) estimator->Process(frame.device, field->GetPlane(0));
     }

@@ -97,6 +97,10 @@ Result ShaderDenoiseFilter::DenoiseFields(VideoDevice* device, DenoiseEstimatorH
     ROZ_LOG(kLogVideoProcess);
     return kResultFailed;
   }
+  if (table->isRepeated) {
+    NameFields(table);
+    return kResultOk;
+  }
   const FilterProfileScope scope(device, kFilter);
   ResetFrameHistory();
   const Choice choice = Choose(device, estimators);
@@ -120,11 +124,11 @@ Result ShaderDenoiseFilter::DenoiseFields(VideoDevice* device, DenoiseEstimatorH
   if (result != kResultOk) return result;
   newestField_ = (newestField_ + 1) % kFields;
   ++fieldCount_;
-  RepeatFields(table);
+  NameFields(table);
   return kResultOk;
 }
 
-void ShaderDenoiseFilter::RepeatFields(PassFieldTable* table) const {
+void ShaderDenoiseFilter::NameFields(PassFieldTable* table) const {
   if (fieldCount_ < kFields || table->current != lastCurrent_) return;
   table->previous = GetField(-2);
   table->current = GetField(-1);

@@ -17,10 +17,9 @@ class ShaderDenoiseFilter : public RootObject {
 
   void ReleaseResources(VideoDevice*);
 
-  // Takes the next field. From the third one on, the table names pictures without noise.
+  // Takes the next field, or the last one again. From the third one on, the table names pictures
+  // without noise.
   Result DenoiseFields(VideoDevice*, DenoiseEstimatorHolder& estimators, PassFieldTable*);
-  // The last field once more: the table names the same pictures again.
-  void RepeatFields(PassFieldTable*) const;
 
   // 0 also when there is nothing to do, or no history yet. The result goes to *output or, unless
   // `toOutput`, becomes it.
@@ -52,6 +51,7 @@ class ShaderDenoiseFilter : public RootObject {
   Choice Choose(VideoDevice*, DenoiseEstimatorHolder& estimators);
   Result EnsureHistory(VideoDevice*, VideoResource** pictures, u32 count, const SurfacePlanes&);
   Result PrimeFields(VideoDevice*, SurfacePlanes* field);
+  void NameFields(PassFieldTable*) const;
   SurfacePlanes* GetField(i32 offset) const;
   Result Blend(BlendFunction, VideoDevice*, const SurfacePlanes* output,
                const SurfacePlanes* current, const SurfacePlanes* reference, f32 strength);
