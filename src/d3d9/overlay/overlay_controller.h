@@ -75,7 +75,7 @@ class OverlayController : public RootObject {
   u32 overlayCount = 0;  // overlays that the host's entries made on this controller
 
  private:
-  static constexpr u32 kMaxSurfaces = 4;
+  static constexpr u32 kMaxSurfaces = OverlayPlane::kMaxSurfaces;
 
   // A copy of the state that the display side reads when it meets the command that names it.
   struct InlineRecord {

@@ -25,6 +25,8 @@ struct OverlayRequest {
 // The surfaces of a display overlay: up to four of one format and size, cleared to black.
 class OverlayPlane : public RootObject {
  public:
+  static constexpr u32 kMaxSurfaces = 4;
+
   ~OverlayPlane() override;
 
   // 1 also when the plane already has surfaces of this format and mode.
@@ -35,8 +37,6 @@ class OverlayPlane : public RootObject {
   VideoResource* GetSurface(u32 index, bool second) const;  // null out of range
 
  private:
-  static constexpr u32 kMaxSurfaces = 4;
-
   Result CreateSurfaces(VideoDevice*, const OverlayRequest&);
   void ReleaseSurfaces(VideoDevice*);
 
