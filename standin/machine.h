@@ -57,6 +57,7 @@ Machine& GetMachine();
 
 // Moves the clock on and lets the timers that are due by then run.
 void AdvanceClock(u64 milliseconds);
+void PassSeconds(u32 seconds);  // and returns when they have run
 
 // Tells everybody who registered for the setting; answers how many.
 u32 SendPowerSetting(const Guid& setting, const void* data, u32 bytes);

@@ -1,7 +1,5 @@
 #include "core/adapter/engine_power_control.h"
 
-#include <atomic>
-
 #include "core/adapter/engine_state_setter.h"
 #include "core/adapter/platform_info.h"
 #include "core/device/decode_buffer_options.h"
@@ -193,17 +191,6 @@ TEST_F(EnginePower, IsActiveByTheHostsBlockAndOverride) {
 }
 
 // --- States
-
-// Lets the time pass, and returns when the timers due by then have run.
-void PassSeconds(u32 seconds) {
-  std::atomic<bool> isOver = false;
-  os::Timer* const last =
-      os::CreateTimer([](void* flag) { *static_cast<std::atomic<bool>*>(flag) = true; }, &isOver,
-                      seconds * 1000, 0);
-  AdvanceClock(seconds * 1000);
-  while (!isOver) os::Sleep(0);
-  os::DeleteTimer(last, true);
-}
 
 TEST_F(EnginePower, LowerStatesWait) {
   struct {
