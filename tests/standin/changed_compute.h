@@ -60,6 +60,21 @@ class ComputeSession : public ApplicationSession {
 
   ChangedCalls& GetChanges() { return changes_; }
 
+  // Applications may destroy a picture right after they have read or written it.
+  void DestroyCopiedPictures() {
+    const u32 origin[3] = {}, region[3] = {kWidth, kHeight, 1};
+    u8 data[kBytes] = {};
+    for (const u32 copy : {0xD0007, 0xD0008}) {
+      SCOPED_TRACE(copy);
+      ASSERT_TRUE(Open());
+      EXPECT_EQ(Call(copy, {objects_[kImmediateQueue], objects_[kImage], 0, u32(origin),
+                            u32(region), 0, 0, u32(data), 0, 0, 0}),
+                kKnvSuccess);
+      DestroySurface(std::exchange(surface_, 0));
+      Close();
+    }
+  }
+
   // Applications may be done when they hear of an event: the call that told them ends without the
   // device. They can still release what they had on it.
   void EndDeviceInEachCallback() {

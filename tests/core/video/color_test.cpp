@@ -46,10 +46,13 @@ TEST(GamutMatrix, TakesThePrimariesOfADisplay) {
   const GamutMatrix custom = BuildGamutMatrix(bt709, ColorPrimaries::Bt2020);
   for (u32 i = 0; i < 9; ++i) EXPECT_NEAR(custom.m[i], standard.m[i], 1e-3) << i;
 
-  const f32 onOneLine[8] = {0.1f, 0.1f, 0.2f, 0.2f, 0.3f, 0.3f, 0.3f, 0.3f};
-  f32 unused[9];
-  EXPECT_FALSE(PrimariesToXyz(unused, onOneLine));
-  EXPECT_EQ(BuildGamutMatrix(onOneLine, ColorPrimaries::Bt2020).m[0], standard.m[0]);
+  const f32 unusable[][8] = {{0.1f, 0.1f, 0.2f, 0.2f, 0.3f, 0.3f, 0.3f, 0.3f},   // on one line
+                             {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0, 0}};  // without white
+  for (const auto& primaries : unusable) {
+    f32 unused[9];
+    EXPECT_FALSE(PrimariesToXyz(unused, primaries));
+    EXPECT_EQ(BuildGamutMatrix(primaries, ColorPrimaries::Bt2020).m[0], standard.m[0]);
+  }
 }
 
 TEST(FastMath, AngleIsCloseInEveryDirection) {

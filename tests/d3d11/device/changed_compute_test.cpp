@@ -62,6 +62,12 @@ class ComputeSession11 : public ComputeSession {
 
 TEST(ChangedCompute11, DoesNoHarm) { PlayChangedCompute<ComputeSession11>(); }
 
+TEST(Compute11, PicturesMayGoOnceTheyAreCopied) {
+  for (const GpuVariant variant : {GpuVariant::k130c, GpuVariant::k143b}) {
+    ComputeSession11(variant).DestroyCopiedPictures();
+  }
+}
+
 TEST(Compute11, DevicesMayEndInCallbacks) {
   ComputeSession11(GpuVariant::k130c).EndDeviceInEachCallback();
 }

@@ -70,6 +70,12 @@ class ComputeSession9 : public ComputeSession {
 
 TEST(ChangedCompute9, DoesNoHarm) { PlayChangedCompute<ComputeSession9>(); }
 
+TEST(Compute9, PicturesMayGoOnceTheyAreCopied) {
+  for (const GpuVariant variant : {GpuVariant::k130c, GpuVariant::k143b}) {
+    ComputeSession9(variant).DestroyCopiedPictures();
+  }
+}
+
 TEST(Compute9, DevicesMayEndInCallbacks) {
   ComputeSession9(GpuVariant::k130c).EndDeviceInEachCallback();
 }

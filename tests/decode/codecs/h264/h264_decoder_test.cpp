@@ -331,6 +331,9 @@ TEST(H264Decoder, ReferencesAreLimitedToTheRoomForThem) {
     EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[22], 2);
     ASSERT_EQ(DecodePicture(session, decode(5)), kResultOk);
     EXPECT_EQ(GetParameterBlock(session, kSectionH264, kBlockBytes)[22], 5);
+    const u32 created = session.block.createCount;
+    ASSERT_EQ(DecodePicture(session, decode(2)), kResultOk);
+    EXPECT_EQ(session.block.createCount, created + 1) << "the next film may need less memory";
     session.Close();
   }
 }
