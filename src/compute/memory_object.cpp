@@ -122,6 +122,7 @@ void KnvMemObject::LeaveDevice() {
     UnlockForHost();
     RemoveMap();
   }
+  EndWrite();
   VideoDevice* const device = GetVideoDevice();
   if (staging_ != nullptr) device->DestroyResource(std::exchange(staging_, nullptr));
   if (ownsBacking_ && backing != nullptr) device->DestroyResource(backing);
