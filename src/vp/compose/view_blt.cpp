@@ -152,7 +152,10 @@ u32 PcomComposer::ProcessVideo(VideoDevice* device, PcomBltRequest* request,
   };
   // What is wanted depends on the video. Whoever has processed it has described it, too.
   if (!isDone && (isMain || isWanted())) history->Describe(device, from, isInterlaced);
-  if (!isWanted()) return kPcomOk;
+  if (!isWanted()) {
+    history->Skip();
+    return kPcomOk;
+  }
   MarkProcessor(device, *from, mark);
   if (isDone) return kPcomOk;
 
