@@ -55,7 +55,6 @@ class DynamicContrastFilter : public DynamicContrastBase {
   // Passes over the picture
   ShaderPass histogramPass_, lumaPass_, chromaPass_, tunedChromaPass_;
   WorkSurface histograms_[2], lut_, gainOut_;  // the former in turns
-  bool isSetUp_ = false;                       // for this origin and this kind of chroma pass
   bool tunesChroma_ = false;
   FloatPoint origin_;
   f32 strengthScale_ = 1;
