@@ -24,7 +24,7 @@ class DecodeTimingStats : public RootObject {
  private:
   static constexpr u32 kFrames = 30;
 
-  void UpdateState(f32 framesPerSecond);
+  void UpdateState(f32 framesPerSecond, f32 lastInterval);
 
   f32 seconds_[kFrames];  // between frames
   u32 next_ = 0, frameCount_ = 0, settling_ = 0;
