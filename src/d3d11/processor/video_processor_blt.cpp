@@ -457,6 +457,7 @@ Result ProcessorBlt::FinishIntermediates() {
                           intermediate_.place};
     if (IsPart() && !place.ClipTo(keptTarget_)) return kResultOk;
     if (intermediate_.isConverted) return ConvertComposed(target, surface, place);
+    target->blobs.Store(kBlobFrame, surface->blobs.Get(kBlobFrame));  // processed like it
     SurfaceBlitter& blitter = *device_->surfaceBlitter;
     const bool isEnlarged = surface->width != target->width || surface->height != target->height;
     if (target->format != NV12Tiled || !isEnlarged || !HasWideElements()) {

@@ -11,7 +11,7 @@ namespace roz {
 // How a program sees a surface that it samples.
 struct TextureView {
   SurfaceFormat format = SurfaceFormat::None;  // None: the surface's own
-  u8 channels[4] = {0, 1, 2, 3};               // 4 zero, 5 one
+  u8 channels[4] = {0, 1, 2, 3};               // or kChannelZero, kChannelOne
   u32 addressMode = 2;                         // 6: border
   u32 filter = 0;                              // 1: linear
   u32 numericClass = 0;                        // 1 integer, 2 scaled

@@ -59,8 +59,11 @@ u32 SelectNumberFormat(SurfaceFormat, u32 numericClass, u32 sign);
 // How a pixel program has to put out its colour for a target of this format.
 u32 SelectExportFormat(SurfaceFormat, u32 numberFormat, u32 swap);
 
+// What programs read in place of a channel, whose numbers are 0 to 3.
+inline constexpr u8 kChannelZero = 4, kChannelOne = 5;
+
 // Codes that descriptors carry.
-u32 HardwareSwizzleCode(u32 channel);  // 0 to 3 x to w, 4 zero, 5 one
+u32 HardwareSwizzleCode(u32 channel);  // 0 to 3 x to w, or one of these
 u32 HardwareNumberFormat(u32 numberFormat);
 u32 ImageFormatCodeGenB(SurfaceFormat, u32 numberFormat);  // both in one code, from family 143 on
 

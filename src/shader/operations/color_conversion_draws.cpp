@@ -12,7 +12,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr u8 kZero = kChannelZero, kOne = 5;
+constexpr u8 kZero = kChannelZero, kOne = kChannelOne;
 
 bool HaveSameSize(const ScaledPlacement& placement) {
   return HaveSameSize(placement.toRect, placement.fromRect);

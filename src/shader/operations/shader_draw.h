@@ -16,7 +16,6 @@ namespace roz {
 // Words of TextureView. The four-tap filter takes its weights from the GPU.
 enum TextureFilter : u32 { kFilterPoint = 0, kFilterLinear = 1, kFilterFourTap = 2 };
 enum TextureClass : u32 { kClassNormalised = 0, kClassInteger = 1, kClassScaled = 2 };
-inline constexpr u8 kChannelZero = 4;
 
 struct TextureInput {
   SurfaceBase* surface = nullptr;

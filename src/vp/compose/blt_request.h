@@ -23,6 +23,7 @@ struct PcomBltRequest {
   ColorSpace color;         // as far as the entry says it
   std::optional<ColorConversionMatrix> conversion;  // to RGB; a solid colour has none
   GamutMatrix gamut;
+  // Of RGB. Its format doesn't tell: applications' ARGB layers lie in XRGB8888 surfaces, too.
   bool hasPixelAlpha = true;
 
   bool IsVideo() const { return entry.kind == kPcomMainVideo || entry.kind == kPcomSubVideo; }
