@@ -226,8 +226,7 @@ i32 KnvEnqueueUnmapMemObject(KnvCommandQueue* queue, KnvMemObject* object,
   const i32 result = KnvSubmitCommand(new (std::nothrow) UnmapCommand(object), queue, false, events,
                                       kKnvCommandUnmap);
   if (result != kKnvSuccess) return result;
-  if (object->UnlockForHost() != kResultOk) ROZ_LOG(kLogCompute);
-  object->RemoveMap();
+  if (object->RemoveMap() != kResultOk) ROZ_LOG(kLogCompute);
   return kKnvSuccess;
 }
 
