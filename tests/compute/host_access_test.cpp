@@ -247,6 +247,31 @@ TEST_F(HostAccess, MapsKeepTheirPlaceAmongHeldUpCommands) {
   for (KnvEvent* event : events) KnvReleaseObject(event);
 }
 
+// Its queue goes, or it fails: what was written is lost, but not what comes later.
+TEST_F(HostAccess, UnmapsThatNeverRunLeaveNothingBehind) {
+  Hide(buffer);
+  for (const bool fails : {false, true}) {
+    SCOPED_TRACE(fails);
+    KnvCommandQueue* const other = KnvCreateCommandQueue(context, kQueueImmediate);
+    KnvEvent* const event = KnvCreateUserEvent(context);
+    ASSERT_NE(MapBuffer(kKnvMapWrite, 0, 4), nullptr);
+    EXPECT_EQ(KnvEnqueueUnmapMemObject(other, buffer, {1, &event}), kKnvSuccess);
+    if (fails) {
+      device.failBlit = 1;
+      KnvSetEventStatus(event, kKnvComplete);
+      EXPECT_NE(other->Finish(), kKnvSuccess);
+    }
+    KnvReleaseObject(other);
+    KnvReleaseObject(event);
+
+    *device.GetPixels(buffer->backing) = 5 + fails;
+    const u8* const mapped = MapBuffer(kKnvMapRead, 0, 4);
+    ASSERT_NE(mapped, nullptr);
+    EXPECT_EQ(*mapped, 5 + fails);
+    KnvEnqueueUnmapMemObject(queue, buffer);
+  }
+}
+
 TEST_F(HostAccess, LeavesLocksOfOthersAlone) {
   EXPECT_EQ(buffer->backing->Lock(&device, 0), kResultOk);
   *device.GetPixels(buffer->backing) = 5;
