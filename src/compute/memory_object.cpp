@@ -118,10 +118,7 @@ KnvMemObject::KnvMemObject(KnvMemObject* source)
 }
 
 void KnvMemObject::LeaveDevice() {
-  while (mapCount_ != 0) {  // the memory may live on with its owner
-    UnlockForHost();
-    RemoveMap();
-  }
+  while (mapCount_ != 0) RemoveMap();  // the memory may live on with its owner
   EndWrite();
   VideoDevice* const device = GetVideoDevice();
   if (staging_ != nullptr) device->DestroyResource(std::exchange(staging_, nullptr));
