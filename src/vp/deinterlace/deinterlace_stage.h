@@ -53,7 +53,6 @@ class DeinterlaceStage : public RootObject {
   std::unique_ptr<CadenceDetectionFilter> cadenceFilter_;
   std::unique_ptr<MotionStatisticsFilter> motionStatistics_;  // may be null
   std::unique_ptr<SilverDcFilter> contrast_;                  // made when it is wanted
-  bool isContrastOn_ = false;
   std::unique_ptr<IntermediateSurfaces> resources_;
 
   // Films in frames at 60 Hz

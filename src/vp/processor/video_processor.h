@@ -49,6 +49,10 @@ class VideoProcessor : public RootObject {
   // Valid until the next one.
   VideoResource* GetPicture() const { return picture_; }
 
+  // Filters that miss a picture, all but those that are used, forget the ones before it: these
+  // would be old when the filters go on. Also for whoever leaves pictures of a film out.
+  void ForgetPictures(const FilterDecision& used = {});
+
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
 
