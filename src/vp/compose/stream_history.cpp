@@ -46,15 +46,15 @@ void PcomStreamHistory::Release(VideoDevice* device) {
   isReset_ = false;
 }
 
-void PcomStreamHistory::Skip() {
+void PcomStreamHistory::Skip(VideoDevice* device) {
   for (const auto* const process : {&process_, &comparison_}) {
-    if (*process != nullptr) (*process)->ForgetPictures();
+    if (*process != nullptr) (*process)->ForgetPictures(device);
   }
 }
 
-void PcomStreamHistory::Reset() {
+void PcomStreamHistory::Reset(VideoDevice* device) {
   isReset_ = true;
-  Skip();
+  Skip(device);
 }
 
 Result PcomStreamHistory::CreateProcess(VideoDevice* device, const VideoResource& from,

@@ -30,8 +30,8 @@ class PcomStreamHistory : public RootObject {
   void Describe(VideoDevice*, VideoResource* from, bool isInterlaced);
   // One frame, processed into a picture of the composer.
   Result PcomTraceBlt(VideoDevice*, VideoResource* from, VideoResource* to, const PcomFrameTiming&);
-  void Skip();   // a frame that isn't processed: what filters know of the film is old then
-  void Reset();  // the same, and the next new frame begins without any of the kept ones
+  void Skip(VideoDevice*);   // a frame that isn't processed: what filters remember is old then
+  void Reset(VideoDevice*);  // the same, and the next new frame begins without the kept ones
 
  private:
   struct Frame {

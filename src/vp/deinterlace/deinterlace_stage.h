@@ -27,6 +27,7 @@ class DeinterlaceStage : public RootObject {
   // size, and *output may become the source itself.
   Result Run(VideoDevice*, ProcessingObjectCache&, DenoiseEstimatorHolder&, VideoResource** output,
              bool toOutput, StreamDesc&, StabilizationParams*);
+  void ForgetFrames(VideoDevice*, ProcessingObjectCache&);
 
   VideoResource* GetIntermediateSurface(VideoDevice*, const StreamDesc&);  // or null
 

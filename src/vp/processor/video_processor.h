@@ -49,9 +49,8 @@ class VideoProcessor : public RootObject {
   // Valid until the next one.
   VideoResource* GetPicture() const { return picture_; }
 
-  // Filters that miss a picture, all but those that are used, forget the ones before it: these
-  // would be old when the filters go on. Also for whoever leaves pictures of a film out.
-  void ForgetPictures(const FilterDecision& used = {});
+  // For whoever leaves pictures of a film out: nothing from before them is seen in the next one.
+  void ForgetPictures(VideoDevice*);
 
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
@@ -98,6 +97,7 @@ class VideoProcessor : public RootObject {
   // --- What the ways share (frame_operations)
 
   bool DecideEnhancement(Frame&);
+  void ResetUnused(const FilterDecision&);
   // Everything but the inner rectangle, if any; without a whole one, in the request's target.
   Result FillBackground(Frame&, VideoResource* to, const FloatRect* innerOrNull,
                         const FloatRect* wholeOrNull = nullptr);
