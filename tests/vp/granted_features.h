@@ -32,9 +32,10 @@ struct GrantedFeatures {
     f32 GetSuperResolutionDetailStrength() const override { return scaledDetail; }
     f32 GetChromaCorrectorStrength() const override { return chroma; }
     f32 GetColorVibranceGain() const override { return vibranceGain; }
+    f32 GetCameraShakeStrength() const override { return shake; }
     UserChoices GetChoices() const override { return {.chromaCorrector = correctsChroma}; }
     f32 denoise = 0, detail = 0, mixPercent = 0, vibrance = 0, fleshTone = 0;
-    f32 mosquitoNoise = 0, scaledDetail = 0, chroma = 0, vibranceGain = 0.35f;
+    f32 mosquitoNoise = 0, scaledDetail = 0, chroma = 0, vibranceGain = 0.35f, shake = 0;
     bool correctsChroma = false;
   };
   Choices* choices;

@@ -539,7 +539,7 @@ u32 PcomComposer::Flush(VideoDevice* device) {
     os::Sleep(1);
   }
   for (const auto& history : histories_) {
-    if (history != nullptr) history->Reset();
+    if (history != nullptr) history->Reset(device);
   }
   return status == OverlayStatus::Done ? kPcomOk : kPcomFailed;
 }

@@ -153,7 +153,7 @@ u32 PcomComposer::ProcessVideo(VideoDevice* device, PcomBltRequest* request,
   // What is wanted depends on the video. Whoever has processed it has described it, too.
   if (!isDone && (isMain || isWanted())) history->Describe(device, from, isInterlaced);
   if (!isWanted()) {
-    history->Skip();
+    history->Skip(device);
     return kPcomOk;
   }
   MarkProcessor(device, *from, mark);

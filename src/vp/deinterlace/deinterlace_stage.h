@@ -27,6 +27,7 @@ class DeinterlaceStage : public RootObject {
   // size, and *output may become the source itself.
   Result Run(VideoDevice*, ProcessingObjectCache&, DenoiseEstimatorHolder&, VideoResource** output,
              bool toOutput, StreamDesc&, StabilizationParams*);
+  void ForgetFrames(VideoDevice*, ProcessingObjectCache&);
 
   VideoResource* GetIntermediateSurface(VideoDevice*, const StreamDesc&);  // or null
 
@@ -53,7 +54,6 @@ class DeinterlaceStage : public RootObject {
   std::unique_ptr<CadenceDetectionFilter> cadenceFilter_;
   std::unique_ptr<MotionStatisticsFilter> motionStatistics_;  // may be null
   std::unique_ptr<SilverDcFilter> contrast_;                  // made when it is wanted
-  bool isContrastOn_ = false;
   std::unique_ptr<IntermediateSurfaces> resources_;
 
   // Films in frames at 60 Hz

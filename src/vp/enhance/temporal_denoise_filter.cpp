@@ -1,7 +1,6 @@
 #include "vp/enhance/temporal_denoise_filter.h"
 
 #include "capability/featurestate/feature_state.h"
-#include "capability/manager/cap_manager.h"
 #include "core/log/log_categories.h"
 #include "core/log/trace_logger.h"
 #include "core/resource/video_resource.h"
@@ -11,7 +10,6 @@
 #include "gpu/surfaces/surface_base.h"
 #include "platform/rounding.h"
 #include "shader/operations/dispatch_rows.h"
-#include "vp/enhance/common/enhance_tweaks.h"
 #include "vp/enhance/denoise_estimator_holder.h"
 #include "vp/enhance/denoise_strength_estimator.h"
 #include "vp/processor/stabilisation/stabilization_params.h"
@@ -41,13 +39,6 @@ void TemporalDenoiseFilter::ReleaseResources(VideoDevice*) {
   denoisePass_.Release();
   reducePass_.Release();
   hasHistory_ = false;
-}
-
-void TemporalDenoiseFilter::UpdateEnable(VideoDevice* device) {
-  const CapManager* const manager = device->GetCapManager();
-  const bool isGranted =
-      manager != nullptr && (manager->QueryCurrentFeature(FeatureId::Denoise) & 2) != 0;
-  if (!Tune(*device, kTweakDenoise, isGranted)) hasHistory_ = false;
 }
 
 Result TemporalDenoiseFilter::Run(VideoDevice* device, DenoiseEstimatorHolder& estimators,

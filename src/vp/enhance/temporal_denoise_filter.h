@@ -13,7 +13,7 @@ class TemporalDenoiseFilter : public RootObject {
   TemporalDenoiseFilter();
 
   void ReleaseResources(VideoDevice*);
-  void UpdateEnable(VideoDevice*);  // before each picture; without denoising the past is forgotten
+  void Reset() { hasHistory_ = false; }  // forgets the picture before
 
   // Writes luma only. The motion must have been measured for this picture; else it is copied.
   Result Run(VideoDevice*, DenoiseEstimatorHolder& estimators, VideoResource* to,

@@ -49,6 +49,9 @@ class VideoProcessor : public RootObject {
   // Valid until the next one.
   VideoResource* GetPicture() const { return picture_; }
 
+  // For whoever leaves pictures of a film out: nothing from before them is seen in the next one.
+  void ForgetPictures(VideoDevice*);
+
   u32 GetCreationWord() const { return creationWord_; }
   VideoResource* GetRenderTarget() const { return target_; }
 
@@ -94,6 +97,7 @@ class VideoProcessor : public RootObject {
   // --- What the ways share (frame_operations)
 
   bool DecideEnhancement(Frame&);
+  void ResetUnused(const FilterDecision&);
   // Everything but the inner rectangle, if any; without a whole one, in the request's target.
   Result FillBackground(Frame&, VideoResource* to, const FloatRect* innerOrNull,
                         const FloatRect* wholeOrNull = nullptr);

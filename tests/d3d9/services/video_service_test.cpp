@@ -531,14 +531,14 @@ TEST_F(Composition, BeginsFilmsAnewAfterBreaks) {
     }
     return mixes.count;
   };
-  EXPECT_NE(play(4), 0u);
+  const u32 first = play(2);
+  EXPECT_GT(play(2), first);
   EXPECT_EQ(Ask(6, 0u), kPcomOk);
-  EXPECT_EQ(play(2), 0u);
-  EXPECT_NE(play(4), 0u);
+  EXPECT_EQ(play(2), first);
   enhance(false);
   play(1);
   enhance(true);
-  EXPECT_EQ(play(2), 0u);
+  EXPECT_EQ(play(2), first);
 }
 
 TEST_F(Composition, GoesOnWithoutWhatWasReleasedMeanwhile) {

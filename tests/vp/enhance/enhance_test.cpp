@@ -307,10 +307,8 @@ TEST_F(TemporalDenoise, ComparesWithThePictureBefore) {
   EXPECT_EQ(ReadConstants<f32>(2, 208, 4), (Floats{5, 4, 5, 0.001f}));
   EXPECT_EQ(ReadConstants<u32>(3, 64, 1), (Words{4050}));
 
-  filter.UpdateEnable(device);
   EXPECT_EQ(Run(), second);
-  granted.Grant(FeatureId::Denoise, 0);
-  filter.UpdateEnable(device);
+  filter.Reset();
   EXPECT_EQ(Run(), first);
 }
 

@@ -211,6 +211,7 @@ class Film {
         Make<KnvKernelLibrary>(GetKernelLibraryTables(scene_.device.shell->gpu->variant));
     scene_.device.kernelLibrary->Initialize();
     features_.SetModern(family.isModern);
+    features_.choices->shake = 2;  // shows the last picture but one
     trail_.filterReach = 2;
 
     sample_.format.sampleFormat = kSampleProgressive;

@@ -85,13 +85,15 @@ struct CameraShakeFilter::Frame {
 CameraShakeFilter::CameraShakeFilter() = default;
 CameraShakeFilter::~CameraShakeFilter() = default;
 
+void CameraShakeFilter::Reset() {
+  for (Picture& picture : pictures_) picture.isValid = false;
+}
+
 void CameraShakeFilter::ReleaseResources(VideoDevice*) {
+  Reset();
   pass_.reset();
   weights_.Release();
-  for (Picture& picture : pictures_) {
-    picture.surface.Release();
-    picture.isValid = false;
-  }
+  for (Picture& picture : pictures_) picture.surface.Release();
   logo_.Release();
 }
 
@@ -100,7 +102,7 @@ Result CameraShakeFilter::SetUp(VideoDevice* device, const VideoResource& to,
   const VideoResource* const old = pictures_[0].surface.Get();
   if (old == nullptr || old->width != to.width || old->height != to.height ||
       old->format != to.format || old->protectedContent != from.protectedContent) {
-    for (Picture& picture : pictures_) picture.isValid = false;
+    Reset();
   }
   for (Picture& picture : pictures_) {
     const Result result = picture.surface.EnsureFor(device, from, to.width, to.height, to.format);
@@ -149,9 +151,7 @@ Result CameraShakeFilter::Run(VideoDevice* device, VideoResource* to, VideoResou
 
 Result CameraShakeFilter::Stabilise(Frame& frame, VideoResource* from) {
   const FilterProfileScope scope(frame.device, kWarpFilter);
-  if (frame.rect != lastRect_) {
-    for (Picture& picture : pictures_) picture.isValid = false;
-  }
+  if (frame.rect != lastRect_) Reset();
   lastRect_ = frame.rect;
   newest_ = (newest_ + 1) % kPictures;
   ForgetUnusable(frame);

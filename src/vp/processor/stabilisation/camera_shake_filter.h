@@ -21,6 +21,7 @@ class CameraShakeFilter : public RootObject {
   // The next picture of a video, to a part of the output. NV12 only.
   Result Run(VideoDevice*, VideoResource* to, VideoResource* from, const FloatRect&,
              StabilizationParams&, const StreamDesc&);
+  void Reset();  // forgets the pictures, not the surfaces
   void ReleaseResources(VideoDevice*);
 
  private:
