@@ -135,7 +135,8 @@ class PcomComposer : public RootObject {
 
   // Once a frame for each view: it changes the view's layers.
   u32 VPBlt(VideoDevice*, u32 view, VideoResource* to, const FloatRect&);
-  u32 ProcessVideo(VideoDevice*, PcomBltRequest*, PcomStreamHistory*, WorkSurface* processed);
+  u32 ProcessVideo(VideoDevice*, PcomBltRequest* orNull, PcomStreamHistory*,
+                   WorkSurface* processed);
   u32 RenderViews(VideoDevice*);
   void NoteFrameRate(const PcomBltRequestList&);
   Result ReplaceInputs(VideoDevice*, const PcomBltRequestList&);

@@ -199,6 +199,7 @@ Deinterlacer* DeinterlaceStage::ChooseDeinterlacer(const Frame& frame) {
 }
 
 void DeinterlaceStage::ChooseContrast(Frame& frame) {
+  if (frame.wasProcessed) return;  // it is enhanced, and no further picture of the film
   const CapManager* const manager = frame.device->GetCapManager();
   const CapCore* const core = manager != nullptr ? manager->GetCore() : nullptr;
   const bool isGranted =

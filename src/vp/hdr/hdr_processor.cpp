@@ -40,7 +40,8 @@ HdrPicture DescribePicture(VideoDevice* device, VideoResource* to, VideoResource
                         .procAmpOrNull = hdr.procAmpOrNull};
   if (mode != kNoMapping) {
     picture.stream = DescribeStream(device, *from, hdr.streamOrNull);
-    picture.display = DescribeDisplay(device, *to, hdr.displayOrNull, hdr.target.IsHdr());
+    picture.display = DescribeDisplay(device, *to, hdr.displayOrNull,
+                                      hdr.target.transfer == ColorTransfer::Gamma);
   }
   return picture;
 }
