@@ -247,6 +247,23 @@ TEST_F(HostAccess, MapsKeepTheirPlaceAmongHeldUpCommands) {
   for (KnvEvent* event : events) KnvReleaseObject(event);
 }
 
+// It may run on another queue, when the memory is mapped once more.
+TEST_F(HostAccess, AnUnmapEndsOnlyItsOwnMap) {
+  Hide(buffer);
+  KnvCommandQueue* const deferred = KnvCreateCommandQueue(context, 0);
+  u8* mapped = MapBuffer(kKnvMapWrite, 0, 16);
+  ASSERT_NE(mapped, nullptr);
+  mapped[0] = 1;
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(deferred, buffer), kKnvSuccess);
+  mapped = MapBuffer(kKnvMapWrite, 0, 16);
+  ASSERT_NE(mapped, nullptr);
+  EXPECT_EQ(deferred->Finish(), kKnvSuccess);
+  mapped[1] = 2;
+  EXPECT_EQ(KnvEnqueueUnmapMemObject(queue, buffer), kKnvSuccess);
+  EXPECT_EQ(GetMemory(buffer, 2), (std::vector<u8>{1, 2}));
+  KnvReleaseObject(deferred);
+}
+
 // Its queue goes, or it fails: what was written is lost, but not what comes later.
 TEST_F(HostAccess, UnmapsThatNeverRunLeaveNothingBehind) {
   Hide(buffer);
