@@ -147,6 +147,12 @@ TEST_F(HostAccess, WritesOfSeveralMapsComeTogether) {
   KnvEnqueueUnmapMemObject(queue, buffer);
   KnvEnqueueUnmapMemObject(queue, buffer);
   EXPECT_EQ(GetMemory(buffer, 10), (std::vector<u8>{1, 1, 1, 1, 2, 2, 2, 2, 9, 9}));
+
+  *device.GetPixels(buffer->backing) = 5;  // the GPU writes there, when all are done
+  const u8* const later = MapBuffer(kKnvMapRead, 0, 4);
+  ASSERT_NE(later, nullptr);
+  EXPECT_EQ(*later, 5);
+  KnvEnqueueUnmapMemObject(queue, buffer);
 }
 
 TEST_F(HostAccess, AnAliasThatIsReleasedIsNoLongerMapped) {
