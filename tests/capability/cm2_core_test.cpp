@@ -315,8 +315,12 @@ TEST_F(PlayingMachine, AGpuThatWasHotEnhancesTheNextVideo) {
       Tell(kHostEventClocks, event);
     };
     const auto getScaling = [&] {
+      processor.source.right = processor.source.right == 1920 ? 1900 : 1920;  // is decided anew
       Describe();
       return Current(FeatureId::Scaling);
+    };
+    const auto getAvailable = [&] {
+      return host->shell->capManager->QueryAvailableFeature(FeatureId::Scaling);
     };
     const auto beginNext = [&] {
       events.RemoveVideoProcessor(host->device);
@@ -325,13 +329,16 @@ TEST_F(PlayingMachine, AGpuThatWasHotEnhancesTheNextVideo) {
     };
     events.AddVideoProcessor();
     const u32 best = getScaling();
+    const u32 available = getAvailable();
     EXPECT_NE(best, 0u);
     limitTo(100);
+    TellPower(3);  // so is what is available
     EXPECT_EQ(getScaling(), 0u);
     EXPECT_EQ(beginNext(), 0u) << "still hot";
     limitTo(1000);
     EXPECT_EQ(getScaling(), 0u) << "in the middle of a video";
     EXPECT_EQ(beginNext(), best);
+    EXPECT_EQ(getAvailable(), available);
 
     limitTo(100);
     events.RemoveVideoProcessor(host->device);

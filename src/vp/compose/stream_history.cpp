@@ -47,9 +47,7 @@ void PcomStreamHistory::Release(VideoDevice* device) {
 }
 
 void PcomStreamHistory::Skip(VideoDevice* device) {
-  for (const auto* const process : {&process_, &comparison_}) {
-    if (*process != nullptr) (*process)->ForgetPictures(device);
-  }
+  if (process_ != nullptr) process_->ForgetPictures(device);
 }
 
 void PcomStreamHistory::Reset(VideoDevice* device) {
