@@ -108,12 +108,9 @@ i32 Map(KnvCommandQueue* queue, KnvMemObject* object, bool isBlocking, u64 mapFl
                               queue, isBlocking, events, commandType);
     if (object->IsLost()) result = kKnvInvalidOperation;  // while the queue called the application
   }
-  if (result != kKnvSuccess) {
-    object->UnlockForHost();
-    return result;
-  }
   object->AddMap();
-  return kKnvSuccess;
+  if (result != kKnvSuccess) object->RemoveMap();  // the command may have run all the same
+  return result;
 }
 
 }  // namespace
