@@ -13,7 +13,7 @@
 #include "gpu/family/gpu_family_caps.h"
 #include "platform/host/hresults.h"
 #include "platform/os.h"
-#include "tests/d3d9/counted_memory.h"
+#include "tests/counted_memory.h"
 #include "tests/d3d9/decode/decoding9.h"
 
 namespace roz {

@@ -5,7 +5,7 @@
 #include "standin/dx9_host.h"
 #include "standin/dx9_player.h"
 #include "standin/machine.h"
-#include "tests/d3d9/counted_memory.h"
+#include "tests/counted_memory.h"
 
 namespace roz {
 namespace {

@@ -1,4 +1,4 @@
-#include "tests/d3d9/counted_memory.h"
+#include "tests/counted_memory.h"
 
 #include <cstdlib>
 #include <new>
