@@ -30,6 +30,14 @@ class ProgramObserver {
   virtual void Finish(SurfaceBase&) {}  // has been written
 };
 
+// Whether the fourth byte of XRGB pictures counts as alpha.
+struct AlphaWatch : ProgramObserver {
+  void Read(SurfaceBase& surface, const u8 channels[4], u32, u32) override {
+    isRead |= surface.GetResource()->format == ResourceFormat::XRGB8888 && channels[3] == 3;
+  }
+  bool isRead = false;
+};
+
 class ObservedPlane : public FamilySurface {
  public:
   ObservedPlane(const FamilySurface& from, ProgramObserver& observer)
