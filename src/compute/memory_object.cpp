@@ -119,7 +119,6 @@ KnvMemObject::KnvMemObject(KnvMemObject* source)
 
 void KnvMemObject::LeaveDevice() {
   while (mapCount_ != 0) RemoveMap();  // the memory may live on with its owner
-  EndWrite();
   VideoDevice* const device = GetVideoDevice();
   if (staging_ != nullptr) device->DestroyResource(std::exchange(staging_, nullptr));
   if (ownsBacking_ && backing != nullptr) device->DestroyResource(backing);
