@@ -34,7 +34,4 @@ u32 SelectFrcMode(VideoDevice*, const StreamDesc&);  // 0, 1 or 2
 // For the next frame, with the user's settings. What was measured must be measured again.
 void ResetPassState(VideoDevice*, StabilizationParams*);
 
-// Whether the picture came out of a processor before.
-bool HasFrameRecord(const VideoResource&);
-
 }  // namespace roz
