@@ -72,6 +72,7 @@ class Overlay9 : public RootObject {
   VideoResource* references_[kMostReferences] = {};  // copies of the last sources, in turns
   u32 referenceCount_ = 0, filledCount_ = 0, newestReference_ = 0;
   KeptResource lastSource_;
+  u64 lastSourceMs_ = 0;
 
   std::unique_ptr<OverlayController> secondPlane_;
   SurfaceQueue secondQueue_ = {.plane = 1};

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/forward.h"
+#include "core/resource/kept_resource.h"
 #include "core/resource/work_surface.h"
 #include "core/video/descriptors.h"
 
@@ -51,6 +52,7 @@ class PcomStreamHistory : public RootObject {
   u32 capacity_ = 0;
   u32 newCount_ = 0;  // frames since the last one that wasn't kept; only these may be references
   i64 lastStart_ = -1, lastEnd_ = -1;
+  KeptResource lastSurface_;
   bool wasOddField_ = false;
 };
 
