@@ -27,7 +27,7 @@ inline constexpr u32 kHighStreamPixels = 2'088'960;
 struct StreamDescriptor {
   u32 streamId = 0;
   u32 kind = 0;         // one bit of the decoder's codec mask
-  bool active = false;  // gave a sign of life within the last 30 seconds
+  bool active = false;  // gave signs of life within the last 30 seconds
   VideoDevice* device = nullptr;
   u32 width = 0, height = 0, format = 0;
   u32 surfaceWidth = 0, surfaceHeight = 0, surfaceFormat = 0;  // of its output
