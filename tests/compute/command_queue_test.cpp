@@ -242,15 +242,12 @@ TEST_F(CommandQueue, EventsTellWhenTheGpuWorked) {
   KnvReleaseObject(kernel);
 }
 
-[[gnu::stdcall]] void FlushQueue(void*, u32, void* queue) {
-  static_cast<KnvCommandQueue*>(queue)->Flush();
-}
-
 TEST_F(CommandQueue, CallbacksMayFlushIt) {
   KnvEvent* event = nullptr;
   Enqueue(queue, 1, {.event = &event});
+  std::function<void()> flush = [this] { queue->Flush(); };
   for (KnvEventCallback& callback : event->callbacks) {
-    callback = {.function = FlushQueue, .userData = queue};
+    callback = {.function = CallFunction, .userData = &flush};
   }
   Enqueue(queue, 2, {.waitCount = 1, .waitList = &event});
   Enqueue(queue, 3);
